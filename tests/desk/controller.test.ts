@@ -739,6 +739,27 @@ test('what keys did to the rundown is taken back step by step', async () => {
   await page.keyboard.press('Control+z');
   await stands('One', 'Two', 'Three');
 
+  // a step that takes long to come back leaves alone what is written meanwhile
+  await lines.getByText('One').click();
+  await page.keyboard.press('Alt+ArrowDown');
+  await stands('Two', 'One', 'Three');
+  await page.keyboard.press('Delete');
+  await stands('Two', 'Three');
+  const { isOpen: mayComeBack, open: bringBack } = gate();
+  await page.route('**/playlist/add', (route) => mayComeBack.then(() => route.continue()));
+  const asked = page.waitForRequest('**/playlist/add');
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+z');
+  await asked;
+  await lines.getByText('Three').click();
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Third');
+  await page.keyboard.press('Escape');
+  bringBack();
+  await stands('One', 'Two', 'Third');
+  await page.keyboard.press('Control+z');
+  await stands('One', 'Two', 'Three');
+
   // who has chosen another row before the server answers keeps it
   await page.route('**/playlist/duplicate', async (request) => {
     const response = await request.fetch();

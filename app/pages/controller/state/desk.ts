@@ -8,6 +8,8 @@ import type { Scene } from '../model/scene.ts';
 
 /** Something that was done to the rundown. */
 export interface Step {
+  /** When somebody began it. */
+  at: number;
   /** What stands at the foot until the next step. Quiet ones are seen where they happened. */
   text?: string;
   /** Too much hangs on it by now. */

@@ -12,16 +12,20 @@ const arrangementOf = (rows: readonly Row[]) => rows.map(({ id, bucketId }) => `
 
 /** Does something that moves or groups these rows, so that it can be taken back. */
 export const arrange = (moved: readonly Row[], work: (turn: number | null) => Promise<unknown>): Promise<void> =>
-  stepping(() => rememberBefore(moved, work));
+  stepping((at) => rememberBefore(at, moved, work));
 
-async function rememberBefore(moved: readonly Row[], work: (turn: number | null) => Promise<unknown>): Promise<void> {
+async function rememberBefore(
+  at: number,
+  moved: readonly Row[],
+  work: (turn: number | null) => Promise<unknown>,
+): Promise<void> {
   const { rows: before, turn } = desk.get();
   const order = rowsInOrder(before);
   await work(turn);
   const { rows, turn: now } = desk.get();
   if (now !== turn || arrangementOf(rows) === arrangementOf(before)) return;
   followReleased(moved);
-  remember({ takeBack: () => putBack(moved, order, turn) });
+  remember({ at, takeBack: () => putBack(moved, order, turn) });
 }
 
 /** Only what was moved goes back: since then others may have moved rows, and new ones may have come. */

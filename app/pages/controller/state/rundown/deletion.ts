@@ -16,7 +16,7 @@ const underWay = new Set<number>();
 /** Rows on air stay: a graphic must not lose its row while it is on the screen. */
 export const removeSelected = (): Promise<void> => stepping(deleteSelected);
 
-async function deleteSelected(): Promise<void> {
+async function deleteSelected(at: number): Promise<void> {
   const { air, turn, rows: before } = desk.get();
   const rows = selectedRows().filter(({ id }) => !underWay.has(id));
   const leaving = rows.filter((row) => !air.has(keyOf(row)));
@@ -41,7 +41,7 @@ async function deleteSelected(): Promise<void> {
     while (deleted[0] && (await bringBack(deleted[0], before, turn))) deleted.shift();
     return !deleted.length;
   };
-  remember({ text, takeBack });
+  remember({ at, text, takeBack });
 }
 
 const sayOnAir = (key: string) =>

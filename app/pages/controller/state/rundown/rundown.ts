@@ -71,7 +71,7 @@ async function add(row: Record<string, unknown>, isToFill: boolean): Promise<num
 
 export const duplicate = (): Promise<void> => stepping(copySelected);
 
-async function copySelected(): Promise<void> {
+async function copySelected(at: number): Promise<void> {
   const { selected, turn } = desk.get();
   if (!rowIn(desk.get(), selected)) return;
   const rows = selectedRows();
@@ -86,6 +86,7 @@ async function copySelected(): Promise<void> {
   selectCopy(String(copies[0]));
   const copied = new Map(copies.map((id) => [id, wordsOf(id)]));
   remember({
+    at,
     isPast: () => copies.some((id) => wordsOf(id) !== copied.get(id) || desk.get().air.has(String(id))),
     async takeBack() {
       while (copies[0] && (await change('The copy is still there', 'delete', { id: copies[0] }, turn))) copies.shift();

@@ -1,5 +1,6 @@
 import { inOrder } from '../../../shared/inOrder.ts';
 import { note, say } from '../../../shared/notices.ts';
+import { steady } from '../../../shared/steady.ts';
 import { desk, type Step } from '../desk.ts';
 
 export const remember = (step: Step) => offer([...desk.get().steps, step]);
@@ -10,14 +11,14 @@ function offer(steps: readonly Step[]): void {
   const text = last?.text;
   desk.set({ steps });
   say(null);
-  if (text) note(text, { label: 'Undo', run: () => road(() => takeBack(last)) });
+  if (text) note(text, { label: 'Undo', run: () => road(() => takeBack((step) => step === last)) });
 }
 
 const underWay = new Set<Promise<unknown>>();
 
-/** Does what ends in a step. Whoever takes back meanwhile waits for it, or he would take back the one before. */
-export async function stepping<Result>(work: () => Promise<Result>): Promise<Result> {
-  const step = work();
+/** Does what ends in a step, and tells it when it began. Whoever takes back meanwhile waits for it, or he would take back the one before. */
+export async function stepping<Result>(work: (at: number) => Promise<Result>): Promise<Result> {
+  const step = work(steady());
   underWay.add(step);
   try {
     return await step;
@@ -27,12 +28,17 @@ export async function stepping<Result>(work: () => Promise<Result>): Promise<Res
 }
 
 const road = inOrder();
-export const undo = () => road(() => takeBack());
 
-async function takeBack(chosen?: Step): Promise<void> {
+/** The key means what was there when it was pressed, however long the one before needs. */
+export function undo(): void {
+  const pressedAt = steady();
+  void road(() => takeBack((step) => step.at <= pressedAt && !step.isPast?.()));
+}
+
+async function takeBack(isMeant: (step: Step) => boolean): Promise<void> {
   await Promise.allSettled(underWay);
   const { steps, turn } = desk.get();
-  const last = steps.findLast((step) => (chosen ? step === chosen : !step.isPast?.()));
+  const last = steps.findLast(isMeant);
   if (!last || !(await last.takeBack()) || desk.get().turn !== turn) return;
   offer(desk.get().steps.filter((step) => step !== last));
 }

@@ -32,6 +32,7 @@ export function rememberWriting(row: Row, words: Patch, write: (row: Row, words:
   const before = Object.fromEntries(Object.keys(words).map((field) => [field, row[field] ?? null]));
   const rowNow = () => rowIn(desk.get(), String(idNow(row.id)));
   const step: Step = {
+    at,
     isPast: () => !holds(rowNow(), writing.words) || isDueNow(rowNow()!, before),
     async takeBack() {
       const now = rowNow()!;
