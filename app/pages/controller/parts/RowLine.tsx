@@ -1,4 +1,4 @@
-import { type DragEvent, memo } from 'react';
+import { type DragEvent, memo, type ReactNode } from 'react';
 import { type OnAir, OUTPUTS, outputsOf } from '../../../shared/air.ts';
 import type { Outcome, Run } from '../../../shared/show.ts';
 import { Film } from '../../shared/media/Film.tsx';
@@ -7,7 +7,7 @@ import { clock } from '../../shared/time.ts';
 import { clipIn } from '../model/clip.ts';
 import { cutIn } from '../model/cut.ts';
 import { kindOf, nameOf, wordsOn } from '../model/names.ts';
-import { type Group, keyOf, lengthOf, type Row, startOf, typeOf } from '../model/rundown.ts';
+import { type Group, keyOf, lengthOf, type Row, type RowType, startOf, typeOf } from '../model/rundown.ts';
 import type { Template } from '../model/templates.ts';
 import { startTime } from '../model/timeline.ts';
 import { breakable } from './breakable.ts';
@@ -42,7 +42,7 @@ export interface RowProps {
 }
 
 export const RowLine = memo(function RowLine(props: RowProps) {
-  const { row, number, template, onAir, fault, outcome, group, run, last, selected, marked, unsent, drop } = props;
+  const { row, number, template, onAir, outcome, group, run, last, selected, marked, unsent, drop } = props;
   const startsAt = run && !run.played.includes(keyOf(row)) ? startTime(row, run) : null;
   const state = stateOf(props, startsAt);
   const type = typeOf(row);
@@ -69,16 +69,13 @@ export const RowLine = memo(function RowLine(props: RowProps) {
       <span className="who">
         <b dir="auto">{nameOf(row, template)}</b>
         <small>
-          {type === 'clip' && <i className={`place ${clipIn(row).type}`} />}
-          {type === 'page' && <i className="place web" />}
-          {type === 'cut' && <i className={`place ${cutIn(row).choice.kind === 'input' ? 'cut' : 'boxes'}`} />}
-          {type === 'graphic' && <Place placement={row.placement} template={template} />}
+          {MARKS[type](row, template)}
           {kindOf(row, template)}
           {type === 'clip' && <CopyMark file={clipIn(row)} />}
         </small>
       </span>
       <span className={`txt ${type === 'clip' ? 'filmed' : ''}`}>
-        {type === 'clip' && <Film file={clipIn(row)} isGone={fault !== null} className={clipIn(row).type} />}
+        {type === 'clip' && <Film file={clipIn(row)} isGone={props.fault !== null} className={clipIn(row).type} />}
         <b dir="auto">{type === 'clip' ? breakable(first) : first}</b>
         {second && <small dir="auto">{second}</small>}
         {unsent > 0 && <span className="tag">{unsent} not sent</span>}
@@ -89,20 +86,11 @@ export const RowLine = memo(function RowLine(props: RowProps) {
         {group && <Bar row={row} group={group} />}
         {group && run && <Playhead run={run} length={group.length} />}
       </span>
-      <span className="tgt">
-        {type === 'cut' && <small>{DESTINATIONS[cutIn(row).destination]}</small>}
-        {type !== 'note' &&
-          type !== 'cut' &&
-          OUTPUTS.map((output) => (
-            <i key={output} className={(onAir?.outputs ?? outputsOf(row.renderTarget)).includes(output) ? 'on' : ''}>
-              {output}
-            </i>
-          ))}
-      </span>
+      <span className="tgt">{targetOf(row, onAir)}</span>
       <StateCell
         state={state}
         onAir={onAir}
-        fault={fault ?? (outcome?.state === 'failed' ? (type === 'cut' ? 'Not sent' : 'Not shown') : null)}
+        fault={faultOf(props)}
         outcome={outcome}
         isRehearsed={props.isRehearsed}
         isFar={props.isFar}
@@ -120,6 +108,33 @@ function stateOf({ onAir, next, playedAt, fault, outcome }: RowProps, startsAt: 
   if (next) return 'next';
   if (startsAt !== null) return 'soon';
   return playedAt || outcome ? 'done' : 'ready';
+}
+
+function faultOf({ row, fault, outcome }: RowProps): string | null {
+  if (fault !== null || outcome?.state !== 'failed') return fault;
+  return typeOf(row) === 'cut' ? 'Not sent' : 'Not shown';
+}
+
+/** A small picture of where it stands, or of what it is. */
+const MARKS: Record<RowType, (row: Row, template: Template | undefined) => ReactNode> = {
+  clip: (row) => <i className={`place ${clipIn(row).type}`} />,
+  page: () => <i className="place web" />,
+  cut: (row) => <i className={`place ${cutIn(row).choice.kind === 'input' ? 'cut' : 'boxes'}`} />,
+  graphic: ({ placement }, template) => <Place placement={placement} template={template} />,
+  note: () => null,
+};
+
+/** Where it is seen, or will be. */
+function targetOf(row: Row, onAir: OnAir | undefined): ReactNode {
+  const type = typeOf(row);
+  if (type === 'note') return null;
+  if (type === 'cut') return <small>{DESTINATIONS[cutIn(row).destination]}</small>;
+  const outputs = onAir?.outputs ?? outputsOf(row.renderTarget);
+  return OUTPUTS.map((output) => (
+    <i key={output} className={outputs.includes(output) ? 'on' : ''}>
+      {output}
+    </i>
+  ));
 }
 
 const DESTINATIONS = { program: 'Program', preview: 'Preview' };
