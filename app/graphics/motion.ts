@@ -93,7 +93,7 @@ export function land(lines: HTMLElement[], duration: number, delay: number): Ani
   );
 }
 
-export function depart(lines: HTMLElement[], duration: number, from: Standpoints): Animation[] {
+function depart(lines: HTMLElement[], duration: number, from: Standpoints): Animation[] {
   return lines.map((line, i) =>
     line.animate([{ ...from.get(line), offset: 0 }, { translate: '-110px 0' }], {
       duration,

@@ -54,7 +54,7 @@ export async function request<T>(
 export const get = <T>(path: string) => request<T>(path);
 export const post = <T = unknown>(path: string, body: unknown = {}) => request<T>(path, { body });
 export const put = <T = unknown>(path: string, body: unknown = {}) => request<T>(path, { method: 'PUT', body });
-export const remove = <T = unknown>(path: string, body?: unknown) => request<T>(path, { method: 'DELETE', body });
+export const remove = <T = unknown>(path: string) => request<T>(path, { method: 'DELETE' });
 
 export function upload<T>(path: string, fields: Record<string, string | File>): Promise<T> {
   const form = new FormData();

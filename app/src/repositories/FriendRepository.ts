@@ -31,10 +31,10 @@ export class FriendRepository {
     this.db = database.getDb();
   }
 
-  addFriend(userId1: number, userId2: number, status: FriendshipStatus = 'pending'): void {
+  addFriend(userId1: number, userId2: number): void {
     this.db
-      .prepare('INSERT INTO friends (user_id1, user_id2, status) VALUES (?, ?, ?)')
-      .run(...inOrder(userId1, userId2), status);
+      .prepare("INSERT INTO friends (user_id1, user_id2, status) VALUES (?, ?, 'pending')")
+      .run(...inOrder(userId1, userId2));
   }
 
   updateStatusById(requestId: number, status: FriendshipStatus): void {

@@ -187,10 +187,7 @@ export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpBroadcastS
       progress: ifRunning((chunk) => {
         for (const line of broadcast.lines.take(chunk)) this.takeProgress(broadcast, line);
       }),
-      counted: ifRunning((counts, tell) => {
-        Object.assign(this.status, counts);
-        if (tell) this.change({});
-      }),
+      counted: ifRunning((counts) => this.change(counts)),
       exited: ifRunning((code, signal) => this.encoderExited(broadcast, code, signal)),
       failed: ifRunning((message, error) => this.fail(broadcast, message, codeOf(error) ?? 'RTMP_ERROR')),
     };

@@ -1,5 +1,6 @@
 /** The sibling web product's public address, when one is configured. */
-export function readKalvoOrigin(setting = process.env.TORVA_KALVO_ORIGIN): URL | undefined {
+function readKalvoOrigin(): URL | undefined {
+  const setting = process.env.TORVA_KALVO_ORIGIN;
   if (!setting) return undefined;
   const url = new URL(setting);
   const plain = [`${url.origin}/`, `${url.origin}/kalvo/`].includes(url.href);

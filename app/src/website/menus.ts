@@ -15,7 +15,7 @@ export interface MenuConfig {
 
 const MENU_FILE = new URL('../../web/public/config/menuLinks.json', import.meta.url);
 
-export const link = (label: string, url: string, id = label.toLowerCase()): MenuItem => ({ label, url, id });
+export const link = (label: string, url: string): MenuItem => ({ label, url, id: label.toLowerCase() });
 
 export const FALLBACK_MAIN_MENU = [
   link('Home', '/'),

@@ -43,7 +43,7 @@ export const graphicOf = ({ lines, colours, layout }: Form): SimpleGraphic => ({
 });
 
 /** Fields are named after their labels; one without Latin letters, or with a name that is taken, after its line. */
-export function fieldsOf(lines: Line[]): SimpleField[] {
+function fieldsOf(lines: Line[]): SimpleField[] {
   const taken = new Set<string>();
   return lines.map(({ label, text }, i) => {
     const names = [slugify(label).replaceAll('-', '_'), `line_${i + 1}`, `line_${i + 1}_`];

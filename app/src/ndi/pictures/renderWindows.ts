@@ -128,7 +128,7 @@ export function applyTestPatternToRender(core: EngineCore, output: NdiOutput): v
 }
 
 /** A page that failed is opened again after a second, for as long as it takes. */
-export function scheduleRestart(core: EngineCore, output: NdiOutput): void {
+function scheduleRestart(core: EngineCore, output: NdiOutput): void {
   if (!output.active || core.stopping || output.restartTimer) return;
   output.restartTimer = setTimeout(async () => {
     output.restartTimer = undefined;

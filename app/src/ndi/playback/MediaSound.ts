@@ -186,7 +186,7 @@ export class MediaSound implements NdiMediaAudioSource {
       return Buffer.alloc(samples * FRAME_BYTES);
     }
     const block = this.nextBlock(samples);
-    this.lastSamples = lastSamplesOf(block, CHANNELS, samples);
+    this.lastSamples = lastSamplesOf(block, samples);
     const isHeard = this.loudness.shape(block, samples);
     if (!isHeard) this.decoded.clear();
     if (!isHeard || (this.ended && this.buffer.length === 0)) this.finished = true;

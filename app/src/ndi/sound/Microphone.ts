@@ -87,7 +87,7 @@ export class Microphone {
     this.isDry = false;
     this.level = next;
     glide(samplesOf(block), from, next);
-    this.lastSamples = lastSamplesOf(block, CHANNELS, BLOCK_SAMPLES);
+    this.lastSamples = lastSamplesOf(block, BLOCK_SAMPLES);
     return from === 0 && next === 0 ? null : block;
   }
 

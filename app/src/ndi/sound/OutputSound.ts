@@ -125,7 +125,7 @@ export class OutputSound {
     const left = endingTest ? Number(endingTest.endSample - this.timeline.sound) : 0;
     if (endingTest && left > 0) return this.measured(fadeOutTestTone(this.tone(endingTest), programme, master, left));
     glide(samplesOf(programme), lastMaster, master);
-    this.lastSamples = lastSamplesOf(programme, CHANNELS, BLOCK_SAMPLES);
+    this.lastSamples = lastSamplesOf(programme, BLOCK_SAMPLES);
     return this.measured(programme);
   }
 

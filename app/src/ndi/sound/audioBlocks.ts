@@ -100,8 +100,8 @@ export function rampFromLastSamples(last: number[], channels: number, samples: n
 }
 
 /** Of each channel: from where a way down to silence begins. */
-export function lastSamplesOf(block: Buffer, channels: number, samples: number): number[] {
+export function lastSamplesOf(block: Buffer, samples: number): number[] {
   const values = samplesOf(block);
-  const last = (samples - 1) * channels;
-  return Array.from({ length: channels }, (_, channel) => values[last + channel] ?? 0);
+  const last = (samples - 1) * CHANNELS;
+  return Array.from({ length: CHANNELS }, (_, channel) => values[last + channel] ?? 0);
 }

@@ -7,7 +7,7 @@ const ANSWER_MS = 5000;
 /** Tells the owner what happened to the page. */
 export type Report = <E extends keyof PageEvents>(event: E, ...values: PageEvents[E]) => void;
 
-export class LoadError extends Error {
+class LoadError extends Error {
   readonly code: string;
 
   constructor(description: string, url: string) {

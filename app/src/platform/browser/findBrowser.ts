@@ -20,11 +20,12 @@ const WINDOWS_PROGRAMS = [
 ];
 
 /** The browser that TORVA_BROWSER names; where that is none, the first one of the Chromium family that is installed. */
-export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | undefined {
-  return [env.TORVA_BROWSER ?? '', ...candidates(env)].find(isExecutable);
+export function findBrowser(): string | undefined {
+  return [process.env.TORVA_BROWSER ?? '', ...candidates()].find(isExecutable);
 }
 
-function candidates(env: NodeJS.ProcessEnv): string[] {
+function candidates(): string[] {
+  const { env } = process;
   const onPath = (env.PATH ?? '').split(path.delimiter).filter(Boolean);
   const named = onPath.flatMap((folder) => NAMES.map((name) => path.join(folder, name)));
   if (process.platform === 'darwin') {

@@ -8,7 +8,7 @@ const JOIN_WINDOW_MS = 2000;
 const MOST_HISTORY_BYTES = 32 * 1024 * 1024;
 
 /** One transcode for both outputs. Who joins in its first moments gets everything from the first byte. */
-export class SharedTranscode {
+class SharedTranscode {
   private readonly run;
   private readonly readers = new Map<ServerResponse, { isFull: boolean }>();
   private history: Buffer[] = [];

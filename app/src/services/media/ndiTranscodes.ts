@@ -5,7 +5,7 @@ const within = (width: number, height: number) =>
   `scale=w='min(iw,${width})':h='min(ih,${height})':force_original_aspect_ratio=decrease:force_divisible_by=2`;
 
 /** Small enough for a page to draw with its transparency, beside everything else. */
-export const ALPHA_PICTURE = `fps=fps=25:round=near,${within(1280, 720)}:flags=fast_bilinear`;
+const ALPHA_PICTURE = `fps=fps=25:round=near,${within(1280, 720)}:flags=fast_bilinear`;
 
 export const threads = (most: number): string => String(Math.min(most, Math.max(2, availableParallelism())));
 

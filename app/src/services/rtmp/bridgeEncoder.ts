@@ -52,7 +52,7 @@ function readiness(child: ChildProcess, config: BridgeConfig, events: EncoderEve
         encoderPid = null;
       } else if (report.type === 'statistics') {
         const { type: _, ...counts } = report;
-        events.counted(counts, true);
+        events.counted(counts);
         health(counts);
       } else if (report.type === 'ready') {
         ready = true;

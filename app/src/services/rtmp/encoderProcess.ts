@@ -14,7 +14,7 @@ export interface EncoderEvents {
   /** ffmpeg's own words. */
   text(chunk: string): void;
   progress(chunk: string): void;
-  counted(counts: Partial<BridgeStatistics>, tell: boolean): void;
+  counted(counts: Partial<BridgeStatistics>): void;
   exited(code: number | null, signal: string | null): void;
   failed(message: string, error: unknown): void;
 }

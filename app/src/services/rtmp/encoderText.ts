@@ -7,7 +7,7 @@ const REMOTE =
 const LOCAL = /failed|invalid|end of file|not found|error:/i;
 
 /** ffmpeg's words without the operator's secrets. */
-export function sanitizeEncoderText(config: RtmpConfig, text: string): string {
+function sanitizeEncoderText(config: RtmpConfig, text: string): string {
   const hidden: [string, string][] = [
     [buildEndpoint(config), '[RTMP endpoint]'],
     [config.server, '[RTMP server]'],

@@ -86,7 +86,7 @@ function feed(road: PipeRoad, feeder: Feeder, events: EncoderEvents): () => void
       feeder.addPicture(Number(timecode) / 10_000, (1000 * frameRateD) / frameRateN, frame),
     audio: ({ data, timecode }) => feeder.addSound(Number(timecode) / 10_000, data),
   });
-  const timer = setInterval(() => events.counted(feeder.statistics(), true), STATISTICS_MS).unref();
+  const timer = setInterval(() => events.counted(feeder.statistics()), STATISTICS_MS).unref();
   return () => {
     unsubscribe();
     feeder.stop();

@@ -47,7 +47,7 @@ export function GraphicPanel() {
   );
 }
 
-export function setLength(part: Segment, length: number): void {
+function setLength(part: Segment, length: number): void {
   change((document) => withDurations(document, { ...document.durations, [part]: length }), `length of ${part}`);
 }
 

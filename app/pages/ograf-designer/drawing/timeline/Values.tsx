@@ -15,7 +15,7 @@ import { pathOf } from './curves.ts';
 import { dragKey, Key } from './Key.tsx';
 import type { TimeScale } from './scale.ts';
 
-export const PROPERTY_NAMES: Partial<Record<StateProperty, string>> = {
+const PROPERTY_NAMES: Partial<Record<StateProperty, string>> = {
   x: 'X',
   y: 'Y',
   width: 'Width',

@@ -12,7 +12,7 @@ export interface TimeScale {
   width: number;
 }
 
-export const EDGE = 14;
+const EDGE = 14;
 
 export function createTimeScale(document: DesignerDocument, width: number): TimeScale {
   const { durations } = document;

@@ -53,7 +53,7 @@ export function* atomsBetween(mov: Mov, start: number, end: number): Generator<A
   }
 }
 
-export function findAtomBetween(mov: Mov, start: number, end: number, type: string): Atom | undefined {
+function findAtomBetween(mov: Mov, start: number, end: number, type: string): Atom | undefined {
   for (const atom of atomsBetween(mov, start, end)) if (atom.type === type) return atom;
   return undefined;
 }
