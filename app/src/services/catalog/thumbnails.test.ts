@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { closeSync, existsSync, mkdirSync, mkdtempSync, openSync, rmSync } from 'node:fs';
+import { closeSync, existsSync, mkdirSync, mkdtempSync, openSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { CatalogThumbnails } from './thumbnails.ts';
 
-test('a folder that hangs holds up the pictures of no other', {
+test('a folder that hangs holds up the pictures of no other, and old pictures make room', {
   skip: process.platform === 'win32' && 'it has no files that hang',
 }, async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'torva-pictures-'));
@@ -22,7 +22,10 @@ test('a folder that hangs holds up the pictures of no other', {
   const waiting = Promise.allSettled(silent.map((path) => pictureOf(dead, path)));
   const red = join(pool, 'red.png');
   execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', 'color=red:size=64x36', '-frames:v', '1', red]);
-  assert.ok(existsSync(await pictureOf(pool, red)));
+  const first = await pictureOf(pool, red);
+  const full = new CatalogThumbnails(join(home, 'pictures'), 1.5 * statSync(first).size);
+  const next = await full.pathOf({ root: pool, path: red, mediaType: 'image', size: 1, mtimeMs: 2 });
+  assert.deepEqual([first, next].map(existsSync), [false, true]);
 
   const writers = silent.map((path) => openSync(path, 'r+'));
   for (const path of silent) rmSync(path);

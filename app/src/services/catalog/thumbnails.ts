@@ -1,8 +1,9 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { mkdir, rename, rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { mkdir, rename, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { ffmpegExecutable } from '../../utils/ffmpegExecutable.ts';
 import { ffmpegInput } from '../../utils/ffmpegInput.ts';
+import { LimitedFolder } from '../../utils/files/LimitedFolder.ts';
 import { isFile, statIfThere } from '../../utils/files/onDisk.ts';
 import { collectFfmpeg } from '../../utils/runFfmpeg.ts';
 import { runQueuedTask, type TaskQueues } from '../media/taskQueues.ts';
@@ -12,6 +13,8 @@ const WAVEFORM_FILTER = '[0:a:0]showwavespic=s=640x360:colors=0x68a7ff';
 const LIMITS = { purpose: 'media thumbnail', deadlineMs: 15_000, mostBytes: 1024 * 1024 };
 
 const AT_ONCE = { concurrency: 3 };
+/** Some ten thousand pictures. */
+const MOST_BYTES = 300 * 1024 * 1024;
 
 /** A file as it was found on its disk. */
 interface PicturedFile {
@@ -23,12 +26,18 @@ interface PicturedFile {
   mtimeMs: number;
 }
 
-/** Small pictures of media files. Each is made once, and only a few at a time. */
+/** Small pictures of media files. Each is made once, and only a few at a time; the oldest make room for new ones. */
 export class CatalogThumbnails {
   private readonly running = new Map<string, Promise<string>>();
   private readonly queues: TaskQueues = new Map();
+  private readonly kept: LimitedFolder;
 
-  constructor(private readonly folder: string) {}
+  constructor(
+    private readonly folder: string,
+    mostBytes = MOST_BYTES,
+  ) {
+    this.kept = new LimitedFolder(folder, mostBytes);
+  }
 
   /** The path of a file's picture. A file that was changed gets another one. */
   async pathOf({ root, path, mediaType, size, mtimeMs }: PicturedFile): Promise<string> {
@@ -36,7 +45,11 @@ export class CatalogThumbnails {
     const thumbnail = join(this.folder, `${createHash('sha256').update(identity).digest('hex')}.jpg`);
     const running = this.running.get(thumbnail);
     if (running || isFile(thumbnail)) return running ?? thumbnail;
-    const draw = () => generateThumbnail(path, mediaType, thumbnail);
+    const draw = async () => {
+      await generateThumbnail(path, mediaType, thumbnail);
+      await this.kept.keep(basename(thumbnail), (await stat(thumbnail)).size);
+      return thumbnail;
+    };
     const made = runQueuedTask(this.queues, root, draw, AT_ONCE).finally(() => this.running.delete(thumbnail));
     this.running.set(thumbnail, made);
     return made;

@@ -17,11 +17,16 @@ export class LimitedFolder {
   }
 
   async write(name: string, content: Buffer): Promise<void> {
+    await replaceFile(join(this.path, name), content);
+    await this.keep(name, content.length);
+  }
+
+  /** Makes room for a file that has come there. */
+  async keep(name: string, size: number): Promise<void> {
     this.files ??= this.found();
     const files = await this.files;
-    await replaceFile(join(this.path, name), content);
     files.remove(name);
-    files.put(name, content.length);
+    files.put(name, size);
     for (let oldest = files.surplus(); oldest !== undefined; oldest = files.surplus()) {
       files.remove(oldest);
       await rm(join(this.path, oldest), { force: true });
