@@ -2,7 +2,11 @@ import { directionOf } from './direction.ts';
 import { discard } from './endless.ts';
 import { leaveBehind, replace } from './motion.ts';
 
-/** A crawling line of items. Every item makes the same endless pass, only its delay differs; a single one stands. */
+/**
+ * A crawling line of items. Each makes the same endless pass, only its delay differs; a single one stands. Of a long list
+ * several go together: thousands of moves would hold up the whole picture.
+ */
+const MOST_MOVES = 150;
 
 /** 3 pixels a frame at 50 frames a second. */
 const SPEED = 150;
@@ -83,23 +87,29 @@ function comeToRest(list: HTMLElement, item: HTMLElement, from?: number) {
 
 function queue(list: HTMLElement, items: string[], begin: number) {
   const end = list.clientWidth + MARGIN;
-  const run: HTMLElement[] = [];
+  const together = Math.ceil(items.length / MOST_MOVES);
+  const run: { wagon: HTMLElement; width: number }[] = [];
   // A gap once a round, so that nothing peeks out in front of the first item.
   let length = MARGIN;
   let longest = 0;
   do {
-    for (const text of items) {
-      const item = addItem(list, text);
-      run.push(item);
-      length += item.offsetWidth;
-      longest = Math.max(longest, item.offsetWidth);
+    const wagons: HTMLElement[] = [];
+    for (const [i, text] of items.entries()) {
+      if (i % together === 0) wagons.push(list.appendChild(document.createElement('div')));
+      addItem(wagons.at(-1)!, text);
+    }
+    for (const wagon of wagons) {
+      const width = wagon.offsetWidth;
+      run.push({ wagon, width });
+      length += width;
+      longest = Math.max(longest, width);
     }
   } while (length < end + longest + 400);
 
   const round = (length / SPEED) * 1000;
   let place = begin;
-  for (const item of run) {
-    item.animate(
+  for (const { wagon, width } of run) {
+    wagon.animate(
       { transform: [at(end), at(end - length)] },
       {
         duration: round,
@@ -109,7 +119,7 @@ function queue(list: HTMLElement, items: string[], begin: number) {
         fill: 'backwards',
       },
     );
-    place += item.offsetWidth;
+    place += width;
   }
 }
 

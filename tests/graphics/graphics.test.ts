@@ -253,6 +253,19 @@ test('credits roll until everybody was seen and the last line stands, and a corr
   await page.close();
 });
 
+test('a ticker of two thousand items has them all, in as few moves as leave the other graphics their time', async () => {
+  const items = Array.from({ length: 2000 }, (_, i) => `Item ${i}`);
+  const page = await stage.open(samples.Ticker!.page, { f0: items.join('\n') });
+  const [moves, shown] = await inPage<[number, string[]]>(
+    page,
+    `await graphic.playAction({ skipAnimation: true });
+    return [scene.getAnimations().length, [...scene.querySelectorAll('.crawl li')].map((item) => item.textContent)];`,
+  );
+  assert.ok(moves < 200, `${moves} moves`);
+  assert.deepEqual(shown, items);
+  await page.close();
+});
+
 test('what runs on air ends with it, however often a graphic is played', async () => {
   const running = ['Start', 'Clock', 'Ticker', 'Weather', 'NewsTicker', 'NewsBadge', 'TextStripes'];
   await Promise.all(
