@@ -2,7 +2,8 @@ import { generateKeyPairSync, randomBytes, sign } from 'node:crypto';
 import { isIPv4 } from 'node:net';
 
 const VALID_YEARS = 10;
-const DAY_MS = 24 * 60 * 60 * 1000;
+/** It holds also after the clock of this computer turned out to be ahead. */
+const ALWAYS = new Date(0);
 
 export interface TlsIdentity {
   certificate: string;
@@ -12,15 +13,14 @@ export interface TlsIdentity {
 /** A key of its own and a certificate for this computer, or for other names and addresses, signed by nobody but itself. */
 export function drawTlsIdentity(hosts = ['localhost', '127.0.0.1'], until?: Date): TlsIdentity {
   const { privateKey, publicKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });
-  const from = new Date(Date.now() - DAY_MS);
-  const to = until ?? new Date(from);
-  if (!until) to.setUTCFullYear(from.getUTCFullYear() + VALID_YEARS);
+  const to = until ?? new Date();
+  if (!until) to.setUTCFullYear(to.getUTCFullYear() + VALID_YEARS);
   const content = sequence(
     der(0xa0, integer(Buffer.from([2]))),
     integer(Buffer.concat([Buffer.from([0x40]), randomBytes(15)])),
     ECDSA_WITH_SHA256,
     NAME,
-    sequence(time(from), time(to)),
+    sequence(time(ALWAYS), time(to)),
     NAME,
     publicKey.export({ type: 'spki', format: 'der' }),
     der(0xa3, sequence(extension('551d11', ...hosts.map(hostName)), NO_AUTHORITY)),

@@ -1,8 +1,8 @@
 import { randomBytes, X509Certificate } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { codeOf } from '../../utils/errors.ts';
-import { replaceFileSync } from '../../utils/files/onDisk.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { isFile, replaceFileSync, setAside } from '../../utils/files/onDisk.ts';
 import { drawTlsIdentity, type TlsIdentity } from './certificate.ts';
 
 const RENEW_MS = 30 * 24 * 60 * 60 * 1000;
@@ -29,17 +29,21 @@ export function keepPort(port: number): void {
 
 function readSettings(): OwnServiceSettings {
   const stored = storedSettings();
-  if (stored && Date.parse(new X509Certificate(stored.certificate).validTo) - Date.now() > RENEW_MS) return stored;
-  const secrets = stored ?? { jwtSecret: drawSecret(), sessionSecret: drawSecret() };
+  if (stored && stored.validTo - Date.now() > RENEW_MS) return stored.settings;
+  const secrets = stored?.settings ?? { jwtSecret: drawSecret(), sessionSecret: drawSecret() };
   return save({ ...secrets, ...drawTlsIdentity() });
 }
 
-function storedSettings(): OwnServiceSettings | null {
+function storedSettings(): { settings: OwnServiceSettings; validTo: number } | null {
+  if (!isFile(file)) return null;
+  const text = readFileSync(file, 'utf8');
   try {
-    return JSON.parse(readFileSync(file, 'utf8'));
+    const settings: OwnServiceSettings = JSON.parse(text);
+    return { settings, validTo: Date.parse(new X509Certificate(settings.certificate).validTo) };
   } catch (error) {
-    if (codeOf(error) === 'ENOENT') return null;
-    throw error;
+    // a power cut may have left half of it
+    console.error(`[Desktop] People sign in anew: ${file} is kept as ${setAside(file)}, as ${messageOf(error)}`);
+    return null;
   }
 }
 
