@@ -7,7 +7,8 @@ import { leaveRoom } from './marks.ts';
  * narrower letters; a little smaller; more lines, where allowed, down to the smallest size in pixels; cut after a whole
  * word. Texts that are made to be large (`data-wrap`) take more lines first.
  */
-export function fitText(element: HTMLElement, text: string) {
+export function fitText(element: HTMLElement, whole: string) {
+  const text = whole.slice(0, MOST_LETTERS);
   const [room = 0, lines = 1, smallest = 0] = (element.dataset.fit ?? '').split(' ').map(Number);
   element.style.fontSize = '';
   element.dir = directionOf(text);
@@ -26,6 +27,8 @@ export function fitText(element: HTMLElement, text: string) {
   else cut(element, () => element.offsetWidth > width);
 }
 
+/** More than any plate holds. To measure a script that was pasted into a name takes seconds, in which nothing moves. */
+const MOST_LETTERS = 1500;
 /** Its lines end between words, while Chinese and Japanese ones end anywhere. */
 const KOREAN = /\p{sc=Hangul}/u;
 /** Nothing on air is smaller. */

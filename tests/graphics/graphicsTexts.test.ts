@@ -81,6 +81,15 @@ test('a long word is written in narrow letters rather than broken', async () => 
   await page.close();
 });
 
+test('a whole script that was pasted into a name is cut as any other text', async () => {
+  const page = await stage.open('RU3/RU3.html', { f0: 'script'.repeat(50_000) });
+  assert.match(
+    await inPage(page, `return scene.querySelector('[data-field="f0"]').textContent`),
+    /^(script){5,30}s?c?r?i?p?…$/,
+  );
+  await page.close();
+});
+
 /** Everything that can be read or has the spark's form, at each moment of a change; gives what lies on a text. */
 const COVERED_TEXTS = `
   const opacityOf = (it) => it instanceof Element ? getComputedStyle(it).opacity * opacityOf(it.parentNode) : 1;
