@@ -177,6 +177,8 @@ test('a desktop that crashed a moment ago goes on with its show by itself, one t
     ['crashed long ago', () => crash(longAgo, longAgo), []],
     ['closed', close, []],
   ] as const) {
+    await postJson(`${server.url}/api/clear-all`, {});
+    while (existsSync(file)) await pause(50); // with the show before
     const news = { itemId: 'news', template: 'Ticker/Ticker.html', animation: 'animate-in', renderTarget: 1 };
     await postJson(`${server.url}/api/update`, news);
     while (!existsSync(file)) await pause(50);
@@ -187,8 +189,6 @@ test('a desktop that crashed a moment ago goes on with its show by itself, one t
     server = await startTestServer({ desktop: true, folder: server.folder, env: { PORT: new URL(server.url).port } });
     const { order } = (await (await fetch(`${server.url}/api/show`)).json()) as Show;
     assert.deepEqual(order, expected, how);
-    await postJson(`${server.url}/api/clear-all`, {});
-    while (existsSync(file)) await pause(50);
   }
 });
 
