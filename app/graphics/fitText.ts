@@ -14,7 +14,7 @@ export function fitText(element: HTMLElement, whole: string) {
   element.dir = directionOf(text);
   element.textContent = text;
   element.style.wordBreak = KOREAN.test(text) ? 'keep-all' : '';
-  leaveRoom(element, text);
+  const designed = leaveRoom(element, text);
   const width = room > 0 ? room : roomInPlate(element) + room;
   const full = Number.parseFloat(getComputedStyle(element).fontSize);
 
@@ -23,7 +23,8 @@ export function fitText(element: HTMLElement, whole: string) {
     setType(element, full * size, stretch);
     if (element.offsetWidth <= width && !text.includes('\n')) return;
   }
-  if (lines > 1) wrap(element, width, lines, full, smallest || full * 0.84, largeFirst ? 100 : 94);
+  const height = heightOf(element, lines, designed) * full + 1;
+  if (lines > 1) wrap(element, width, height, full, smallest || full * 0.84, largeFirst ? 100 : 94);
   else cut(element, () => element.offsetWidth > width);
 }
 
@@ -42,9 +43,8 @@ const ONE_LINE = [
   [0.82, 84],
 ] as const;
 
-function wrap(element: HTMLElement, width: number, lines: number, full: number, smallest: number, stretch: number) {
+function wrap(element: HTMLElement, width: number, room: number, full: number, smallest: number, stretch: number) {
   const plate = element.closest('.plate');
-  const room = heightOf(element, lines, full);
   const tooHigh = () => {
     const { paddingTop, paddingBottom } = getComputedStyle(element);
     const height = element.offsetHeight;
@@ -70,9 +70,13 @@ function wrap(element: HTMLElement, width: number, lines: number, full: number, 
   element.style.width = `${Math.ceil(words.getBoundingClientRect().width * zoom) + 1}px`;
 }
 
-/** From the capitals of the first line to the feet of the last. */
-function heightOf(element: HTMLElement, lines: number, size: number): number {
-  return ((lines - 1) * Number.parseFloat(element.style.lineHeight) + 0.75) * size + 1;
+/**
+ * From the capitals of the first line to the feet of the last, in parts of the size. Tall marks may spread two lines; more
+ * of them would leave the picture.
+ */
+function heightOf(element: HTMLElement, lines: number, designed: number): number {
+  const spread = Number.parseFloat(element.style.lineHeight);
+  return Math.max((lines - 1) * designed, (Math.min(lines, 2) - 1) * spread) + 0.75;
 }
 
 /** Whole words go first, letters only where a single word is too long. */

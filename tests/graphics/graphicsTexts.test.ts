@@ -81,6 +81,16 @@ test('a long word is written in narrow letters rather than broken', async () => 
   await page.close();
 });
 
+test('also the longest text with tall marks leaves the others in the picture', async () => {
+  const long = 'أَعْلَنَ المُحَافِظُ إِغْلَاقَ العَبَّارَاتِ '.repeat(10);
+  for (const name of ['Bumper', 'End', 'NewsBox', 'Spotlight']) {
+    const page = await stage.open(samples[name]!.page, { ...samples[name]!.data, f0: long });
+    await inPage(page, 'await graphic.playAction({ skipAnimation: true })');
+    assert.deepEqual([name, await inPage(page, TEXTS_OUTSIDE)], [name, []]);
+    await page.close();
+  }
+});
+
 test('a whole script that was pasted into a name is cut as any other text', async () => {
   const page = await stage.open('RU3/RU3.html', { f0: 'script'.repeat(50_000) });
   assert.match(
