@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process';
 import { requireRoomForHelper, startHelper } from '../../platform/startHelper.ts';
 import { cancelled } from './cancelled.ts';
 import { removeLeftExports } from './exportFolder.ts';
@@ -18,43 +19,52 @@ export async function runExport(
   const exporter = startHelper(SCRIPT, { name: 'export' });
   for (const pipe of [exporter.stdout!, exporter.stderr!])
     pipe.on('data', (words) => console.log(String(words).trim()));
-  const tell = (message: OrderMessage) => exporter.connected && exporter.send(message, () => {});
+  let giveUp: (reason: Error) => void = () => {};
+  const givenUp = new Promise<never>((_, reject) => {
+    giveUp = reject;
+  });
+  exporter.on('error', giveUp);
   let patience: NodeJS.Timeout | undefined;
-  let cancel = () => {};
+  const waitFor = (ms: number, reason: Error) => {
+    clearTimeout(patience);
+    patience = setTimeout(() => {
+      exporter.kill('SIGKILL');
+      giveUp(reason);
+    }, ms);
+  };
+  const cancel = () => {
+    tell(exporter, { type: 'cancel' });
+    waitFor(LONGEST_END_MS, cancelled());
+  };
+  signal?.addEventListener('abort', cancel, { once: true });
+  waitFor(LONGEST_START_MS, new Error("The film can't be saved: its folder does not answer"));
+  exporter.on('message', (report: ExportReport) => {
+    if (!signal?.aborted) clearTimeout(patience);
+    if (report.type === 'progress') onProgress?.(report.progress);
+  });
+  tell(exporter, { type: 'export', order });
   try {
-    return await new Promise<string>((resolve, reject) => {
-      const waitFor = (ms: number, reason: Error) => {
-        clearTimeout(patience);
-        patience = setTimeout(() => {
-          exporter.kill('SIGKILL');
-          reject(reason);
-        }, ms);
-      };
-      cancel = () => {
-        tell({ type: 'cancel' });
-        waitFor(LONGEST_END_MS, cancelled());
-      };
-      signal?.addEventListener('abort', cancel, { once: true });
-      waitFor(LONGEST_START_MS, new Error("The film can't be saved: its folder does not answer"));
-      let end = () => {
-        const reason = signal?.aborted ? cancelled() : new Error('The process that makes the film ended');
-        const leave = () => reject(reason);
-        removeLeftExports().then(leave, leave);
-      };
-      exporter.on('message', (report: ExportReport) => {
-        if (!signal?.aborted) clearTimeout(patience);
-        if (report.type === 'progress') onProgress?.(report.progress);
-        else if (report.type === 'written') end = () => resolve(report.file);
-        else end = () => reject(failureOf(report));
-      });
-      exporter.once('error', reject);
-      exporter.once('close', () => end());
-      tell({ type: 'export', order });
-    });
+    return await Promise.race([filmOf(exporter, signal), givenUp]);
   } finally {
     clearTimeout(patience);
     signal?.removeEventListener('abort', cancel);
   }
+}
+
+const tell = (exporter: ChildProcess, message: OrderMessage) => exporter.connected && exporter.send(message, () => {});
+
+/** What its last word was counts once the process has ended. One that ended without any leaves half a film behind. */
+async function filmOf(exporter: ChildProcess, signal: AbortSignal | undefined): Promise<string> {
+  let outcome: Exclude<ExportReport, { type: 'progress' }> | undefined;
+  exporter.on('message', (report: ExportReport) => {
+    if (report.type !== 'progress') outcome = report;
+  });
+  await new Promise((closed) => exporter.once('close', closed));
+  if (outcome?.type === 'written') return outcome.file;
+  if (outcome) throw failureOf(outcome);
+  const reason = signal?.aborted ? cancelled() : new Error('The process that makes the film ended');
+  await removeLeftExports().catch(() => {});
+  throw reason;
 }
 
 function failureOf(report: Extract<ExportReport, { type: 'refused' | 'fatal' }>): Error {
