@@ -73,6 +73,11 @@ test('keys and outside systems reach the controller by render token, or read why
     ...{ itemId: id, template: 'NewsHeadline/wrapper.html' },
   });
   assert.deepEqual(await played, { itemId: id });
+  const [changed] = await Promise.all([
+    next('playlist:update', controller),
+    post('playlist/update', { id, f0: 'Bea' }),
+  ]);
+  assert.equal((changed as { f0: string }[])[0]!.f0, 'Bea');
   whyNot = 'No name yet: <b>Headline</b>';
   assert.deepEqual(await command('play', { itemId: id }), { status: 'error', error: whyNot });
   const refusedKey = await untilAnswered(() => fetch(`${server.url}/api/streamdeck/play?${token}`));

@@ -17,6 +17,7 @@ import { identify } from './identify.ts';
 import { LocalDisplays } from './LocalDisplays.ts';
 import { MusicNeighbours } from './MusicNeighbours.ts';
 import { MusicRelay } from './MusicRelay.ts';
+import { RowNews } from './RowNews.ts';
 import { readAs, readInTurn } from './readInTurn.ts';
 import { deskRoom, GUEST, loggedRoom, teamRoom, userRoom } from './rooms.ts';
 import { Bounds } from './shows/Bounds.ts';
@@ -40,6 +41,7 @@ export class SocketHandler {
   readonly desktopWork: DesktopWork;
   private readonly outputPages: OutputPages;
   readonly remote: RemoteControl;
+  readonly rowNews: RowNews;
   readonly music: MusicRelay;
   private readonly musicNeighbours: MusicNeighbours;
   private outputs: OutputStates = { silent: [], muted: [] };
@@ -67,6 +69,10 @@ export class SocketHandler {
     );
     this.outputPages = new OutputPages(io, this.shows);
     this.remote = new RemoteControl(io);
+    const rundowns = container.resolve('playlistService');
+    this.rowNews = new RowNews((account) =>
+      io.to(deskRoom(userRoom(account))).emit('playlist:update', rundowns.getUserPlaylist(account)),
+    );
     container.resolve('openRundownService').onOpened = (account) => this.shows.openRundown(userRoom(account));
     container.resolve('userRepository').onSessionsEnded = (account) => this.endSessions(account);
     this.relays = new ControllerRelays(io);
@@ -232,6 +238,7 @@ export class SocketHandler {
     payload: Parameters<RemoteOrders[Event]>[0],
     account: number,
   ): Promise<void> {
+    this.rowNews.now(account);
     const controller = this.remote.obeying(userRoom(account));
     this.emitToUser(event, payload, account, controller);
     await this.remote.order(controller, event, payload);

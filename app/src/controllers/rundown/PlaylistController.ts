@@ -53,6 +53,7 @@ export class PlaylistController {
     const id = Number(body.id);
     if (Object.keys(texts).length) this.socketHandler.emitToUser('playlist:typed-over', { id, texts }, userId);
     const filename = savedRundownOf(request);
+    if (!rundown && !filename && !request.get(TURN_HEADER)) this.socketHandler.rowNews.soon(userId);
     if (filename && !rundown) this.projectService.savePlaylist(userId, filename, playlist);
     response.json({ status: 'ok', playlist });
   });
