@@ -30,16 +30,9 @@ beforeEach(() => postJson(`${server.url}/api/clear-all`, {}, account.headers));
 
 const send = (command: object) => postJson(`${server.url}/api/update`, command, account.headers);
 
-/** For all that the page would give up after ten seconds. */
-const MORE_PATIENCE = `if (top === window) {
-  const begin = setTimeout;
-  window.setTimeout = (end, ms, ...given) => begin(end, ms < 10_000 ? ms : ${PATIENCE_MS}, ...given);
-}`;
-
 /** Opens a render page; one that takes part in the show is connected when this is done. */
 async function openOutput(path: string): Promise<Page> {
   const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
-  await page.addInitScript(MORE_PATIENCE);
   const connected = !path.includes('headless') && hearsHub(page);
   await page.goto(server.url + path);
   await page.waitForFunction('window.__torvaReady');

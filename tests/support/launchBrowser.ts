@@ -21,6 +21,12 @@ const WITHOUT = [
   'WebUIOmniboxAimPopup',
 ];
 
+/** Outputs give up what isn't ready within ten seconds: a busy computer may need longer for any graphic. */
+const PATIENT_OUTPUTS = `if (/^\\/(render)?[12]\\b/.test(location.pathname)) {
+  const begin = setTimeout;
+  window.setTimeout = (end, ms, ...given) => begin(end, ms < 10_000 ? ms : ${PATIENCE_MS}, ...given);
+}`;
+
 /** The installed browser, headless and driven by a test. */
 export async function launchBrowser(...switches: string[]): Promise<Browser> {
   const executablePath = findBrowser();
@@ -35,6 +41,7 @@ export async function launchBrowser(...switches: string[]): Promise<Browser> {
   browser.newContext = async (options) => {
     const context = await newContext(options);
     context.setDefaultTimeout(PATIENCE_MS);
+    await context.addInitScript(PATIENT_OUTPUTS);
     openInWindows(context, session);
     return context;
   };
