@@ -102,7 +102,7 @@ function pictureWriter(width: number, height: number, strip: number): string {
   return `
 const picture = new Uint8Array(${width * height * 4});
 const used = new Uint8Array(${SLOTS});
-const file = open();
+let file = open(); // and once more when HiddenPage doesn't find it
 let surface, ink;
 let next = null;
 let writing = false;
@@ -128,9 +128,9 @@ async function open() {
   return file;
 }
 
-async function freeSlot(file) {
+async function freeSlot() {
   for (;;) {
-    file.read(used, { at: ${TOKEN_BYTES} });
+    (await file).read(used, { at: ${TOKEN_BYTES} });
     const slot = used.indexOf(0);
     if (slot >= 0) return slot;
     await new Promise((resolve) => setTimeout(resolve, 4));
@@ -153,13 +153,14 @@ async function draw(image) {
 async function write() {
   writing = true;
   while (next) {
-    const slot = await freeSlot(await file);
+    const slot = await freeSlot();
     const { image, wanted } = next;
     next = null;
     postMessage('taken');
     await draw(image);
-    (await file).write(picture, { at: ${HEADER_BYTES} + slot * picture.length });
-    (await file).write(Uint8Array.of(1), { at: ${TOKEN_BYTES} + slot });
+    const frames = await file; // a new one is still empty: the slot is free there too
+    frames.write(picture, { at: ${HEADER_BYTES} + slot * picture.length });
+    frames.write(Uint8Array.of(1), { at: ${TOKEN_BYTES} + slot });
     painted(JSON.stringify({ slot, wanted }));
   }
   writing = false;
