@@ -11,7 +11,7 @@ test('a browser that fails halfway, or once failed on another computer, makes ro
   symlinkSync('another-computer-4711', join(profile, 'SingletonLock'));
   const ignore = () => {};
   const events = { onExit: () => assert.fail('nobody has seen it'), onNote: ignore, onPopup: ignore };
-  const windows = new WindowBrowser({ desktop: 'test', profile, headless: true, ...events });
+  const windows = new WindowBrowser({ desktop: `windows-${process.pid}`, profile, headless: true, ...events });
   t.after(async () => {
     await windows.close();
     rmSync(profile, { recursive: true, maxRetries: 5 });
