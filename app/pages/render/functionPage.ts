@@ -1,4 +1,5 @@
 import type { GraphicData, GraphicPage, OgrafGraphic } from '../../shared/graphicPage.ts';
+import { sleep } from '../shared/sleep.ts';
 
 /** HTML templates that are older than OGraf have no graphic, but functions of these names. */
 interface FunctionPage {
@@ -31,7 +32,7 @@ export function graphicOfFunctions(window: GraphicPage): OgrafGraphic | undefine
     },
     stopAction: async () => {
       stop.call(window);
-      await new Promise((gone) => setTimeout(gone, WAY_OUT_MS));
+      await sleep(WAY_OUT_MS);
       return DONE;
     },
     customAction: done,

@@ -4,6 +4,7 @@ import { COMMAND_HEADER, type Press, UNTIL_HEADER } from '../../../../shared/sho
 import { ApiError, request } from '../../../shared/api.ts';
 import { inOrder } from '../../../shared/inOrder.ts';
 import { attempt, type Claim, type Notice, say } from '../../../shared/notices.ts';
+import { sleep } from '../../../shared/sleep.ts';
 import { steady } from '../../../shared/steady.ts';
 import type { Leaving } from '../../model/places.ts';
 import { namedIn } from '../../model/scene.ts';
@@ -113,7 +114,7 @@ async function insist(id: string, { path, body }: Pick<Order, 'path' | 'body'>, 
     if (status !== 'lost' && status !== 'late') return status !== 'stopped';
     // This computer may have slept, and its clock with it.
     if (status === 'late') await readShow();
-    await pause(AGAIN_MS);
+    await sleep(AGAIN_MS);
   }
   throw new Error('The server did not answer');
 }
@@ -129,14 +130,12 @@ const forget = (id: string) => desk.set({ sent: desk.get().sent.filter((sent) =>
 const LATE_MS = 500;
 const LOOK_MS = 20;
 
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-
 /** The event channel tells what came of a command; when it doesn't, the server is asked. */
 async function hearOf(id: string): Promise<void> {
-  for (const until = steady() + LATE_MS; socket.connected && isUnderWay(id) && steady() < until; ) await pause(LOOK_MS);
+  for (const until = steady() + LATE_MS; socket.connected && isUnderWay(id) && steady() < until; ) await sleep(LOOK_MS);
   if (!isUnderWay(id)) return;
   doubtChannel();
-  while (isUnderWay(id) && !(await readShow())) await pause(LATE_MS);
+  while (isUnderWay(id) && !(await readShow())) await sleep(LATE_MS);
   forget(id);
 }
 
