@@ -1,4 +1,5 @@
 import { type Air, OUTPUTS, type Output } from '../../../shared/air.ts';
+import { asText } from '../../../shared/looseValues.ts';
 import { type GraphicCommand, type PictureReport, TEST_PICTURE } from '../../../shared/protocol.ts';
 import { INFO_TEMPLATE } from '../../../shared/rundown.ts';
 import type { DesktopRows, Run } from '../../../shared/show.ts';
@@ -87,7 +88,7 @@ export function namedIn(scene: Pick<Scene, 'rows' | 'templates' | 'air'>, key: s
 /** What a row is called, also one that is on air and no longer here. */
 export function titleIn({ rows, templates, air }: Pick<Scene, 'rows' | 'templates' | 'air'>, key: string): string {
   const values = air.get(key)?.command;
-  if (values?.ndiVideo && !rowIn({ rows }, key)) return values.ndiVideo.name ?? 'Clip';
+  if (values?.ndiVideo && !rowIn({ rows }, key)) return asText(values.ndiVideo.name) || 'Clip';
   const row = rowIn({ rows }, key) ?? standInFor(values);
   return titleOf(row, templates.get(row.template), values);
 }
