@@ -109,13 +109,19 @@ test('the controller comes when outputs have had their start and the splash its 
   assert.equal(quits, 1);
 });
 
-test('a splash that never comes keeps nobody from signing in', async () => {
-  mock.timers.enable({ apis: ['setTimeout', 'Date'] });
-  const { controller } = startDesktop(false);
-  await pass(4900);
-  assert.deepEqual([controller.url, controller.shown], [SIGN_IN_PAGE, 0]);
-  await pass(200);
-  assert.equal(controller.shown, 1);
+test('neither a splash that never comes nor outputs that hang keep anybody from his work', async () => {
+  for (const [signedIn, patience] of [
+    [false, 5000],
+    [true, 20_000],
+  ] as const) {
+    mock.timers.reset();
+    mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+    const { controller } = startDesktop(signedIn);
+    await pass(patience - 100);
+    assert.deepEqual([controller.url === SIGN_IN_PAGE, controller.shown], [!signedIn, 0]);
+    await pass(200);
+    assert.equal(controller.shown, 1);
+  }
 });
 
 test('whoever is signed in and can’t get to the controller learns why, and gets there later', async () => {

@@ -15,6 +15,8 @@ const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(reso
 
 const SPLASH_MIN_VISIBLE_MS = 5000;
 const SPLASH_PATIENCE_MS = 5000;
+/** When their browser hangs, outputs try for two minutes, and then again. They can do so behind the controller. */
+const OUTPUTS_PATIENCE_MS = 15_000;
 /** Longer than the recovery of an early close takes, so that one keeps the desktop running. */
 const QUIT_AFTER_CLOSE_MS = 650;
 
@@ -76,12 +78,14 @@ export class Windows {
     (this.splash?.window ?? this.controller).show();
   }
 
-  /** Takes whoever is signed in to the controller. The outputs get their attempt to start before anybody sees it. */
+  /** Takes whoever is signed in to the controller. The outputs get their time to start before anybody sees it. */
   async enter(): Promise<void> {
     try {
       await this.around.server.start();
       await this.controller?.allowMediaCapture(this.around.localOrigins());
-      await this.loadMainWindow(this.getControllerUrl(), () => this.around.startOutputs());
+      await this.loadMainWindow(this.getControllerUrl(), () =>
+        Promise.race([this.around.startOutputs(), pause(OUTPUTS_PATIENCE_MS)]),
+      );
       this.failure = '';
     } catch (error) {
       this.failure = messageOf(error);
