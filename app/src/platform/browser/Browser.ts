@@ -57,6 +57,8 @@ rm -rf "$0" || { sleep 1; rm -rf "$0"; }
 [ $end -gt 128 ] && kill -$((end - 128)) $$
 exit $end`;
 
+/** One that hangs is ended, so that whoever waits for it can start another one, or end the desktop. */
+const LAUNCH_MS = 30_000;
 const CLOSE_MS = 2000;
 /** What its pages have stored in the last seconds is written only then; on a busy computer that takes long. */
 const CLOSE_KEEPING_MS = 8000;
@@ -135,9 +137,13 @@ export class Browser extends EventEmitter<BrowserEvents> {
     if (headless) all.push('--headless=new', '--hide-scrollbars');
     if (process.getuid?.() === 0) all.push('--no-sandbox', '--test-type'); // no sandbox for root, and no word about it
     const browser = new Browser(await start(program, all, temporary), profile, temporary);
-    await browser.session.send('Target.setDiscoverTargets', { discover: true }).catch(() => {
-      throw new Error(`${program} does not start`);
-    });
+    const late = setTimeout(() => browser.kill(), LAUNCH_MS);
+    await browser.session
+      .send('Target.setDiscoverTargets', { discover: true })
+      .catch(() => {
+        throw new Error(`${program} does not start`);
+      })
+      .finally(() => clearTimeout(late));
     return browser;
   }
 
