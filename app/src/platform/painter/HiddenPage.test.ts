@@ -10,7 +10,6 @@ import { after, before, test } from 'node:test';
 import { promisify } from 'node:util';
 import { openSandbox } from '../../../../tests/support/openSandbox.ts';
 import type { Bitmap } from '../DesktopPlatform.ts';
-import { FrameFile } from './FrameFile.ts';
 import { HiddenPage } from './HiddenPage.ts';
 import { PainterBrowser } from './PainterBrowser.ts';
 
@@ -211,15 +210,6 @@ test('a change that comes between two paints of a slow page is painted all the s
     await paint(colour);
     assert.deepEqual(pixel(await page.capture(), 5, 5), shown, 'a capture shows the page as it is now');
   }
-  page.destroy();
-});
-
-test('a page whose frame file the browser has lost makes another', async ({ mock }) => {
-  const lost = mock.method(FrameFile, 'find', () => Promise.reject(new Error('lost')), { times: 2 });
-  const page = openPage(SIZE);
-  await page.load(`${origin}/inner`);
-  assert.deepEqual(pixel(await page.capture(), 5, 5), GREEN);
-  assert.equal(lost.mock.callCount(), 2);
   page.destroy();
 });
 

@@ -15,7 +15,6 @@ const LOAD_MS = 30_000;
 const ASK_MS = 2000;
 /** Ten seconds without a picture. `PainterBrowser` gives up a browser in which no page paints: let it wait longer. */
 const SILENT_ASKS = 5;
-const MAX_FRAME_FILES = 10;
 
 /** A page inside the painter page, and the pictures that come out of it. */
 export class HiddenPage extends EventEmitter<PaintedPageEvents> implements PaintedPage {
@@ -25,8 +24,7 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
   private readonly options: PaintedPageOptions;
   private page: Attached | undefined;
   private content: PageContent | undefined;
-  private frames: Promise<FrameFile | undefined> | undefined;
-  private frameFiles = 0;
+  private frames: Promise<FrameFile> | undefined;
   private painterUrl = '';
   private fps: number;
   private audible = false;
@@ -89,7 +87,7 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
     this.content?.end();
     clearInterval(this.watch);
     this.close();
-    this.frames?.then((file) => file?.close()).catch(() => {});
+    this.frames?.then((file) => file.close()).catch(() => {});
     for (const { reject } of this.captures.splice(0)) reject(new Error('The page was closed'));
     this.emit('closed');
   }
@@ -142,44 +140,26 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
   }
 
   private hear(worker: DevToolsSession): void {
-    worker.on('Runtime.bindingCalled', ({ payload }) => this.takeNote(JSON.parse(payload), worker));
+    worker.on('Runtime.bindingCalled', ({ payload }) => this.takeNote(JSON.parse(payload)));
     worker.tell('Runtime.enable');
     worker.tell('Runtime.addBinding', { name: 'painted' });
   }
 
-  private takeNote(note: WorkerNote, worker: DevToolsSession): void {
+  private takeNote(note: WorkerNote): void {
+    const { width, height } = this.options;
     if ('failure' in note) this.fail(new Error(note.failure));
-    else if ('token' in note) this.frames = this.findFrames(note.token, worker);
-    else {
-      const { frames } = this;
+    else if ('token' in note) {
+      this.frames = FrameFile.find(this.page!.browser.profile, note.token, width * height * 4);
+      this.frames.catch((error: Error) => this.fail(error));
+    } else {
       // one after another, so that pictures keep their order
-      this.taking = this.taking.then(() => this.takePicture(note, frames)).catch((error: Error) => this.fail(error));
+      this.taking = this.taking.then(() => this.takePicture(note)).catch((error: Error) => this.fail(error));
     }
   }
 
-  /** Now and then a browser that has just started loses the file that it has just made: then the page makes another. */
-  private async findFrames(token: string, worker: DevToolsSession): Promise<FrameFile | undefined> {
+  private async takePicture({ slot, wanted }: { slot: number; wanted: number }): Promise<void> {
     const { width, height } = this.options;
-    this.frameFiles += 1;
-    try {
-      return await FrameFile.find(this.page!.browser.profile, token, width * height * 4);
-    } catch (error) {
-      if (this.frameFiles === MAX_FRAME_FILES) this.fail(error as Error);
-      else this.askForFrames(worker).catch(() => {}); // the page has ended, which is told elsewhere
-    }
-  }
-
-  private async askForFrames(worker: DevToolsSession): Promise<void> {
-    await worker.send('Runtime.evaluate', { expression: 'file = open(); 0' });
-    this.tell(`painter.capture(${this.askedCaptures})`);
-  }
-
-  private async takePicture(
-    { slot, wanted }: { slot: number; wanted: number },
-    file: Promise<FrameFile | undefined> | undefined,
-  ): Promise<void> {
-    const { width, height } = this.options;
-    const frames = await file;
+    const frames = await this.frames;
     const bgra = await frames?.take(slot);
     if (!frames || !bgra || this.destroyed) return;
     this.asks = 0;

@@ -102,35 +102,24 @@ function pictureWriter(width: number, height: number, strip: number): string {
   return `
 const picture = new Uint8Array(${width * height * 4});
 const used = new Uint8Array(${SLOTS});
-let file = open(); // and once more when HiddenPage doesn't find it
+const file = open();
 let surface, ink;
 let next = null;
 let writing = false;
 
-async function create(token, tries = 5) {
-  try {
-    const folder = await navigator.storage.getDirectory();
-    return await (await folder.getFileHandle(token, { create: true })).createSyncAccessHandle();
-  } catch (error) {
-    // now and then the browser does not find what it has just made, as another page of this origin closes
-    if (error.name !== 'NotFoundError' || tries === 1) throw error;
-    await new Promise((resolve) => setTimeout(resolve, 20));
-    return create(token, tries - 1);
-  }
-}
-
 async function open() {
+  const folder = await navigator.storage.getDirectory();
   const token = crypto.randomUUID().replaceAll('-', '');
-  const file = await create(token);
+  const file = await (await folder.getFileHandle(token, { create: true })).createSyncAccessHandle();
   file.truncate(${HEADER_BYTES} + ${SLOTS} * picture.length);
   file.write(new TextEncoder().encode(token), { at: 0 });
   painted(JSON.stringify({ token }));
   return file;
 }
 
-async function freeSlot() {
+async function freeSlot(file) {
   for (;;) {
-    (await file).read(used, { at: ${TOKEN_BYTES} });
+    file.read(used, { at: ${TOKEN_BYTES} });
     const slot = used.indexOf(0);
     if (slot >= 0) return slot;
     await new Promise((resolve) => setTimeout(resolve, 4));
@@ -153,14 +142,13 @@ async function draw(image) {
 async function write() {
   writing = true;
   while (next) {
-    const slot = await freeSlot();
+    const slot = await freeSlot(await file);
     const { image, wanted } = next;
     next = null;
     postMessage('taken');
     await draw(image);
-    const frames = await file; // a new one is still empty: the slot is free there too
-    frames.write(picture, { at: ${HEADER_BYTES} + slot * picture.length });
-    frames.write(Uint8Array.of(1), { at: ${TOKEN_BYTES} + slot });
+    (await file).write(picture, { at: ${HEADER_BYTES} + slot * picture.length });
+    (await file).write(Uint8Array.of(1), { at: ${TOKEN_BYTES} + slot });
     painted(JSON.stringify({ slot, wanted }));
   }
   writing = false;
