@@ -169,15 +169,15 @@ function tellOthersIn(ms: number): void {
   tellTimer = setTimeout(tellOthers, ms);
 }
 
-/**
- * Other controllers are not told of a changed row. Releasing a group that doesn't exist changes nothing and tells them;
- * what comes from then on has every word that was stored before.
- */
+/** Other controllers are not told of a changed row. Releasing a group that doesn't exist changes nothing and tells them. */
+const TELLS_OTHERS = ['uncouple', { bucketId: 'none' }] as const;
+
+/** What comes from then on has every word that was stored before. */
 async function tellOthers(): Promise<void> {
   clearTimeout(tellTimer);
   const stored = laidOver();
   for (const id of edits.rows.keys()) stored.delete(id);
-  if (await exchange('Other controllers do not know it yet', 'uncouple', { bucketId: 'none' })) takeOff(stored);
+  if (await exchange('Other controllers do not know it yet', ...TELLS_OTHERS)) takeOff(stored);
   else tellOthersIn(RETRY_MS);
 }
 
@@ -188,5 +188,5 @@ window.addEventListener('pagehide', () => {
   const closing = { turn, keepalive: true };
   for (const [id, { patch, typedOver }] of rows)
     void attempt('The last word', () => send('update', { id, ...patch, typedOver }, closing));
-  void attempt('Other controllers', () => send('uncouple', { bucketId: 'none' }, closing));
+  void attempt('Other controllers', () => send(...TELLS_OTHERS, closing));
 });
