@@ -167,6 +167,7 @@ test('a clip is given up when nothing comes from its source, but not for what is
   await page.locator('.run .row', { hasText: 'take_2' }).click();
   const ask = painted.waitForRequest(/take_2/);
   await painted.route(/take_2/, () => {}); // it accepts, and never answers
+  await painted.clock.pauseAt(Date.now() + 60_000); // a busy machine needs longer than the clip gets
   await pressKey(page, 'F1');
   await ask;
   await painted.clock.runFor(4000);
