@@ -113,9 +113,11 @@ function withRenderToken(): Record<string, string> {
   return { 'X-Render-Token': session.render_token, 'X-Forwarded-For': '192.168.1.20' };
 }
 
-/** Web pages have one for themselves. */
+/** Web pages have one for themselves. What it starts goes with it, and the others start such things at any time. */
 const browsers = () =>
-  processesOf(home).flatMap(({ pid, command }) => (/^\S*chrom\S* .*--user-data-dir/.test(command) ? pid : []));
+  processesOf(home).flatMap(({ pid, command }) =>
+    /^\S*chrom\S* (?!.*--type=).*--user-data-dir/.test(command) ? pid : [],
+  );
 
 /** Whether the stream of a desktop's page has a picture now. */
 async function pictureOf(output: number): Promise<string> {
