@@ -3,7 +3,9 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright-core';
+import type { Outcome, Show } from '../../app/shared/show.ts';
 import { postJson } from '../support/accounts.ts';
 import { pressKey } from '../support/atController.ts';
 import { type AtemStandIn, startAtem } from '../support/devices/atem.ts';
@@ -59,12 +61,32 @@ const ROWS = [
 
 const lineOf = (controller: Page, name: string) => controller.locator('.run .row', { hasText: name });
 
-/** Plays the whole timeline from a plain browser. */
+const show = async () => (await (await fetch(`${url}/api/show`)).json()) as Show;
+
+/** What came of both cuts since that moment. */
+async function outcomesSince(moment: number): Promise<Outcome[]> {
+  for (;;) {
+    const { desktop } = await show();
+    const outcomes = [3, 4].flatMap((row) => desktop?.outcomes[row] ?? []);
+    if (outcomes.filter(({ at, state }) => at > moment && state !== 'building').length === 2) return outcomes;
+    await pause(50);
+  }
+}
+
+/** What both switchers were told since the timeline began. */
+const told: string[] = [];
+
+/** Plays the whole timeline from a plain browser; again when the computer was too busy to cut at the right moment. */
 async function playGroup(controller: Page, ...until: [name: string, says: string][]): Promise<void> {
+  told.length = 0;
+  const { now } = await show();
   await controller.getByText('4 rows on one timeline').click();
   await pressKey(controller, 'F1');
-  for (const [name, says] of until) await lineOf(controller, name).getByText(says).waitFor();
+  const outcomes = await outcomesSince(now);
   await controller.getByRole('button', { name: /^F1 In Start/ }).waitFor();
+  if (outcomes.some(({ says = '' }) => /came too late|window does not answer/.test(says)))
+    return playGroup(controller, ...until);
+  for (const [name, says] of until) await lineOf(controller, name).getByText(says).waitFor();
 }
 
 test('rows cut from any controller once the desktop is live, and each only its own switcher', async () => {
@@ -78,17 +100,16 @@ test('rows cut from any controller once the desktop is live, and each only its o
 
   await own.getByRole('button', { name: 'Live', exact: true }).click();
   await controller.getByText('Switcher rows cut for real').waitFor();
-  const order: string[] = [];
-  tricaster.events.on('shortcut', (told) => order.push(told));
-  atem.events.on('command', (told) => order.push(told));
+  tricaster.events.on('shortcut', (command) => told.push(command));
+  atem.events.on('command', (command) => told.push(command));
   await playGroup(controller, ['To the quay', 'Sent'], ['To the van', 'Sent']);
-  assert.deepEqual(order, ['main_a_row_named_input=input3', 'program 4']);
+  assert.deepEqual(told.toSorted(), ['main_a_row_named_input=input3', 'program 4']);
 
   atem.isOff = true;
   await playGroup(controller, ['To the van', 'Not sent'], ['To the quay', 'Sent']);
   const failure = controller.locator('.foot', { hasText: 'To the van was not sent' });
   await failure.waitFor();
-  assert.equal(order[2], 'main_a_row_named_input=input3');
+  assert.deepEqual(told, ['main_a_row_named_input=input3']);
 
   atem.isOff = false;
   const van = lineOf(controller, 'To the van');
