@@ -27,6 +27,7 @@ const lowerThird = {
   filename: 'RU3/RU3.html',
   fields: ['f0', 'f1'],
   defaultValues: {},
+  defaultPlacement: '70,70,bottom-left',
   templateDescriptor: null,
 } as unknown as Template;
 
@@ -375,6 +376,9 @@ describe('the bottom row', () => {
     });
     over.templates = new Map(over.templates).set(title.filename, title);
     assert.equal(deckOf(over).in.says, '3 in over 1 and 2');
+    const { placement: _, ...unplaced } = { ...scene([row(1)], { onAir: [1] }).air.get('1')!.command, itemId: 'api' };
+    const air = afterCommand(new Map(), unplaced, 1, 0);
+    assert.equal(deckOf(scene([row(2)], { air, selected: '2' })).in.says, '1 in, Guest 1 out', 'a caller played it');
   });
 
   it('lets a tall graphic make room for those that would stand on it', () => {

@@ -14,7 +14,7 @@ import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { playCommand } from './clip.ts';
 import { placementOf } from './command.ts';
 import { isOver } from './page.ts';
-import { isMovedAsWhole, isPlaced } from './placement.ts';
+import { isMovedAsWhole, isPlaced, readPlacement } from './placement.ts';
 import { keyOf, lengthOf, type Row, type RowType, typeOf } from './rundown.ts';
 import type { Scene } from './scene.ts';
 import type { Template } from './templates.ts';
@@ -38,7 +38,9 @@ export function inPlaceOf(row: Row, { air, templates, look }: Around): Leaving[]
   const placeOf = ({ command }: OnAir) => {
     const shown = templates.get(command.template);
     if (!isPlaced(shown)) return frameOf(shown, command.hold);
-    return command.placement && { ...command.placement, ...reachOf(shown) };
+    // A caller from outside needn't say where it stands.
+    const placement = command.placement ?? (shown && readPlacement(shown.defaultPlacement));
+    return placement && { ...placement, ...reachOf(shown) };
   };
   return neighboursOf(row, air).filter(({ item }) => !staysHere(item.command) && isSame(place, placeOf(item)));
 }
