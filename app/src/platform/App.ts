@@ -13,6 +13,7 @@ export class App extends EventEmitter<AppEvents> implements DesktopApp {
   private readonly closeEverything: () => Promise<void>;
   private readonly measure: () => Promise<ProcessMetrics[]>;
   private ending = false;
+  private isLeaving = false;
 
   constructor(closeEverything: () => Promise<void>, measure: () => Promise<ProcessMetrics[]>) {
     super();
@@ -22,7 +23,10 @@ export class App extends EventEmitter<AppEvents> implements DesktopApp {
   }
 
   lockSingleInstance(folder: string, commandLine: string[]): Promise<boolean> {
-    return lockSingleInstance(folder, commandLine, (other) => this.emit('second-instance', other));
+    return lockSingleInstance(folder, commandLine, (other) => {
+      if (!this.isLeaving) this.emit('second-instance', other);
+      return !this.isLeaving;
+    });
   }
 
   processMetrics(): Promise<ProcessMetrics[]> {
@@ -31,6 +35,7 @@ export class App extends EventEmitter<AppEvents> implements DesktopApp {
 
   async quit(exitCode = 0): Promise<void> {
     if (this.ending) return;
+    this.isLeaving = true;
     let held = false;
     this.emit('before-quit', () => {
       held = true;

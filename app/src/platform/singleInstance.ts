@@ -1,38 +1,42 @@
 import { existsSync, rmSync } from 'node:fs';
 import { createConnection, createServer } from 'node:net';
 import path from 'node:path';
-import { json } from 'node:stream/consumers';
+import { text } from 'node:stream/consumers';
+import { setTimeout as pause } from 'node:timers/promises';
 import Database from 'better-sqlite3';
 import { codeOf } from '../utils/errors.ts';
+import { parseJson } from '../utils/looseValues.ts';
 
 const HELD = 'SQLITE_BUSY';
+const TAKEN = 'taken';
+const LOOK_MS = 100;
+/** Whoever ends has ended by then. */
+const LONGEST_END_MS = 15_000;
 
 /**
  * One process for each folder. The lock is that of a database file: the system lets go of it when its holder ends,
- * whatever way, so nothing stale is ever left. A socket beside it takes the command lines of those that come later.
+ * whatever way, so nothing stale is ever left. A socket beside it takes the command lines of those that come later, unless
+ * `takeSecond` says that this one is ending.
  */
 export async function lockSingleInstance(
   folder: string,
   commandLine: string[],
-  onSecond: (commandLine: string[]) => void,
+  takeSecond: (commandLine: string[]) => boolean,
 ): Promise<boolean> {
   const address = addressIn(folder);
-  const lock = takeLock(folder);
-  if (!lock) {
-    await handOver(address, commandLine);
-    return false;
-  }
+  const lock = await lockOrHandOver(folder, commandLine);
+  if (!lock) return false;
   if (process.platform !== 'win32') rmSync(address, { force: true });
   // also while a dead disk keeps what is left of this process
   process.once('exit', () => {
     if (process.platform !== 'win32') rmSync(address, { force: true });
     lock.close();
   });
-  const server = createServer((connection) => {
-    json(connection).then(
-      (other) => onSecond(other as string[]),
-      () => {},
-    );
+  const server = createServer({ allowHalfOpen: true }, (connection) => {
+    let words = '';
+    connection.on('error', () => connection.destroy()).setEncoding('utf8');
+    connection.on('data', (piece) => (words += piece));
+    connection.once('end', () => connection.end(takeSecond(parseJson(words, []) as string[]) ? TAKEN : ''));
   });
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(address, resolve));
   server.unref();
@@ -41,10 +45,17 @@ export async function lockSingleInstance(
 
 /** Brings the window of the one that runs already to the front; false when there is none. */
 export async function callForward(folder: string, commandLine: string[]): Promise<boolean> {
-  const lock = existsSync(folder) && takeLock(folder);
+  const lock = existsSync(folder) && (await lockOrHandOver(folder, commandLine));
   if (lock) lock.close();
-  else if (lock === null) await handOver(addressIn(folder), commandLine);
   return lock === null;
+}
+
+/** Nothing when another process has it, and has taken the command line. One that is ending is waited for. */
+async function lockOrHandOver(folder: string, commandLine: string[]): Promise<Database.Database | null> {
+  for (const until = performance.now() + LONGEST_END_MS; ; await pause(LOOK_MS)) {
+    const lock = takeLock(folder);
+    if (lock || (await handOver(addressIn(folder), commandLine)) || performance.now() > until) return lock;
+  }
 }
 
 const addressIn = (folder: string) =>
@@ -62,11 +73,9 @@ function takeLock(folder: string): Database.Database | null {
   }
 }
 
-/** The first one may be so young that it doesn't listen yet; its windows come up by themselves then. */
-function handOver(address: string, commandLine: string[]): Promise<void> {
-  return new Promise((resolve) => {
-    const connection = createConnection(address);
-    connection.once('error', () => resolve()).once('close', () => resolve());
-    connection.end(JSON.stringify(commandLine));
-  });
+/** Whether it was taken. The first one may be so young that it doesn't listen yet. */
+async function handOver(address: string, commandLine: string[]): Promise<boolean> {
+  const connection = createConnection(address);
+  connection.end(JSON.stringify(commandLine));
+  return (await text(connection).catch(() => '')) === TAKEN;
 }
