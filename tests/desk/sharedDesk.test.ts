@@ -640,7 +640,7 @@ test('of two who send what they typed into one graphic at the same moment, neith
   await post('playlist/import', { playlist: guests(1) });
   let isLate = false;
   const held: (() => void)[] = [];
-  const first = await open('/controller');
+  const first = await open('/controller', (page) => page.clock.install());
   const second = await open('/controller', (page) =>
     page.routeWebSocket(/socket.io/, (channel) => {
       channel.connectToServer().onMessage((message) => {
@@ -668,6 +668,7 @@ test('of two who send what they typed into one graphic at the same moment, neith
   for (const message of held) message();
   await areUpToDate();
 
+  await first.clock.pauseAt(Date.now() + 60_000); // it waits for a slow network as long as that takes
   let store = () => {};
   const isSent = new Promise<void>((resolve) => {
     store = resolve;
@@ -681,6 +682,21 @@ test('of two who send what they typed into one graphic at the same moment, neith
   await areUpToDate();
   await post('clear-all', {});
   await Promise.all([first.context().close(), second.context().close()]);
+});
+
+test('a word that no server stores goes on air all the same, and no key waits behind it', async () => {
+  await post('playlist/import', { playlist: guests(1) });
+  const controller = await open('/controller');
+  await row(controller, 'Guest 1').click();
+  await controller.keyboard.press('F1');
+  await keySays(controller, /^F2 Out/);
+  await controller.route('**/playlist/update', () => {}); // it never answers
+  await nameField(controller).fill('Ada');
+  await controller.keyboard.press('F4');
+  await wordsOnAir('Ada', '');
+  await controller.keyboard.press('F2');
+  await airIs();
+  await controller.context().close();
 });
 
 test('three people on one account, all at once: each rundown holds what was last put into it', async () => {

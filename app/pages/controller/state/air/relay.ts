@@ -1,4 +1,4 @@
-import { actionOf, afterCommand, goingOut, targetOf } from '../../../../shared/air.ts';
+import { actionOf, afterCommand, goingOut, playsIn, targetOf } from '../../../../shared/air.ts';
 import type { GraphicCommand, RenderTarget } from '../../../../shared/protocol.ts';
 import { COMMAND_HEADER, type Press, UNTIL_HEADER } from '../../../../shared/show.ts';
 import { ApiError, request } from '../../../shared/api.ts';
@@ -29,6 +29,11 @@ interface Doing extends Omit<Press, 'commands'> {
   patience?: number;
 }
 
+/** The desktop does what a row says, as it is stored. */
+const SERVER_PATIENCE_MS = 3000;
+/** Whoever sees a new word on air should have it in his row by then, or his key would offer to send the old one. */
+const WORD_MS = 250;
+
 /** Sends all that a key does to the render pages, in one go; the team's follow what is on air. */
 export function relay(told: readonly Told[], { failure, isTrue, onHeard, patience, ...press }: Doing): void {
   const commands = told.map(({ command, target }) => ({
@@ -37,11 +42,10 @@ export function relay(told: readonly Told[], { failure, isTrue, onHeard, patienc
     renderTarget: target,
   }));
   const shared = shareEdits();
-  // The desktop does what a row says, as it is stored. And whoever sees a new word on air has to have it in his row by
-  // then, or his key would offer to send the old one.
-  const isRowFirst = press.changes || told.some(({ command }) => actionOf(command));
+  const isRowRead = told.some(({ command }) => playsIn(command) && actionOf(command));
+  const waitMs = isRowRead ? SERVER_PATIENCE_MS : press.changes ? WORD_MS : 0;
   queue({
-    ready: isRowFirst ? shared : undefined,
+    ready: waitMs ? Promise.race([shared, sleep(waitMs)]) : undefined,
     ...{ failure, isTrue, path: '/api/show/press', body: { ...press, commands }, onHeard, patience },
     after: (air) => told.reduce((now, { command, target }) => afterCommand(now, command, target, steady()), air),
   });
@@ -72,8 +76,6 @@ const road = inOrder();
 
 /** Done once everything was sent that has been told until now. */
 export const allSent = () => road(async () => {});
-
-const SERVER_PATIENCE_MS = 3000;
 
 interface Order extends Pick<Sent, 'after'>, Pick<Doing, 'failure' | 'isTrue' | 'onHeard' | 'patience'> {
   path: string;
