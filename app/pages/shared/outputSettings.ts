@@ -18,9 +18,22 @@ export function settingsIn({ outputs }: NdiStatus): NdiBufferSettings | null {
   return { mode, adaptive, targetBufferMs, outputs: Object.fromEntries(each) };
 }
 
-/** Whatever is missing in them goes back to what it was at first, so it is always all of them. */
-export async function changeSettings(desktop: DesktopBridge, settings: NdiBufferSettings): Promise<void> {
-  writeKept(SETTINGS, await desktop.setNdiBufferSettings(settings));
+let changing: Promise<unknown> = Promise.resolve();
+
+/**
+ * Whatever is missing in the settings goes back to what it was at first, so it is always all of them. Each change builds
+ * on the one before, which a page may not have heard of yet.
+ */
+export function changeSettings(
+  desktop: DesktopBridge,
+  change: (inForce: NdiBufferSettings) => NdiBufferSettings,
+): Promise<void> {
+  const changed = changing.then(async () => {
+    const inForce = settingsIn(await desktop.getNdiStatus());
+    if (inForce) writeKept(SETTINGS, await desktop.setNdiBufferSettings(change(inForce)));
+  });
+  changing = changed.catch(() => {});
+  return changed;
 }
 
 export const areClipsHeardHere = () => localStorage.getItem(HEARD_HERE) === 'true';

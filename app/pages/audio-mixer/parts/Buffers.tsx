@@ -25,25 +25,26 @@ const FIELDS = [
   ['audioBufferMs', 'Sound'],
 ] as const;
 
-const change = (settings: NdiBufferSettings) =>
-  ask('The buffers did not change', () => changeSettings(desktop!, settings));
+const change = (how: (inForce: NdiBufferSettings) => NdiBufferSettings) =>
+  ask('The buffers did not change', () => changeSettings(desktop!, how));
+
+/** Without buffers of their own the outputs take that of the mode. */
+const withMode =
+  (mode: BufferMode) =>
+  ({ adaptive, outputs }: NdiBufferSettings): NdiBufferSettings => {
+    const rates = Object.entries(outputs).map(([id, { fps }]) => [id, { fps }]);
+    return { mode, adaptive, outputs: Object.fromEntries(rates) };
+  };
 
 /** How much the outputs hold back, and how many pictures a second they send. */
 export function Buffers({ settings }: { settings: NdiBufferSettings }) {
   const { mode, adaptive, outputs } = settings;
-  // Without buffers of their own the outputs take that of the mode.
-  const rates = Object.fromEntries(Object.entries(outputs).map(([id, { fps }]) => [id, { fps }]));
   return (
     <>
       <h2>Buffers</h2>
       <span className="seg">
         {MODES.map(([each, label]) => (
-          <button
-            type="button"
-            key={each}
-            aria-pressed={each === mode}
-            onClick={() => change({ mode: each, adaptive, outputs: rates })}
-          >
+          <button type="button" key={each} aria-pressed={each === mode} onClick={() => change(withMode(each))}>
             {label}
             <small>{BUFFER_MODES[each]} ms</small>
           </button>
@@ -55,7 +56,7 @@ export function Buffers({ settings }: { settings: NdiBufferSettings }) {
         role="switch"
         aria-checked={adaptive}
         className="switch"
-        onClick={() => change({ ...settings, adaptive: !adaptive })}
+        onClick={() => change((inForce) => ({ ...inForce, adaptive: !adaptive }))}
       >
         <i />
         <span>Grow by itself when there are gaps</span>
@@ -68,7 +69,7 @@ export function Buffers({ settings }: { settings: NdiBufferSettings }) {
           </span>
         ))}
         {SOURCES.map(([id, name]) => (
-          <Row key={id} name={name} values={outputs[id]!} set={(values) => change(withOutput(settings, id, values))} />
+          <Row key={id} name={name} values={outputs[id]!} set={(news) => change(withOutput(id, news))} />
         ))}
       </div>
     </>
@@ -77,12 +78,14 @@ export function Buffers({ settings }: { settings: NdiBufferSettings }) {
 
 type Values = NdiBufferSettings['outputs'][string];
 
-const withOutput = (settings: NdiBufferSettings, id: string, values: Values): NdiBufferSettings => ({
-  ...settings,
-  outputs: { ...settings.outputs, [id]: values },
-});
+const withOutput =
+  (id: string, news: Partial<Values>) =>
+  (inForce: NdiBufferSettings): NdiBufferSettings => ({
+    ...inForce,
+    outputs: { ...inForce.outputs, [id]: { ...inForce.outputs[id]!, ...news } },
+  });
 
-function Row({ name, values, set }: { name: string; values: Values; set: (values: Values) => unknown }) {
+function Row({ name, values, set }: { name: string; values: Values; set: (news: Partial<Values>) => unknown }) {
   return (
     <>
       <b>{name}</b>
@@ -91,7 +94,7 @@ function Row({ name, values, set }: { name: string; values: Values; set: (values
           key={field}
           label={`${name}, ${label}`}
           value={values[field]!}
-          set={(value) => set({ ...values, [field]: value })}
+          set={(value) => set({ [field]: value })}
         />
       ))}
     </>
