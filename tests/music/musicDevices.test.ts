@@ -58,12 +58,12 @@ test('an account’s pages list its players, command them and follow what they p
   assert.deepEqual(await told, { title: 'Regatta', deviceId: 'gallery', name: 'Gallery' });
 
   const again = (await connectPage(server.url, { token: ann.token })) as Page;
-  again.emit('music:device-register', { ...register, name: 'Gallery, loaded again' });
+  const loadedAgain = { ...register, name: 'Gallery, loaded again' };
+  const renewed = hear(tab!, 'music:devices');
+  again.emit('music:device-register', loadedAgain);
+  assert.deepEqual(await renewed, [loadedAgain]);
   player!.disconnect();
-  assert.deepEqual(
-    (await listed(again)).map(({ name }) => name),
-    ['Gallery, loaded again'],
-  );
+  assert.deepEqual(await listed(again), [loadedAgain]);
   again.disconnect();
   while ((await listed(tab!)).length > 0);
   assert.deepEqual(others.flat(), []);
