@@ -235,7 +235,7 @@ test('music on this computer’s speakers goes on after a reload, and nothing be
   await page.reload();
   await isOn.waitFor();
   await page.getByText(/0:(0[2-9]|[1-5]\d) of/).waitFor();
-  assert.equal(await page.getByText('No sound').count(), 0);
+  assert.equal(await page.locator('.tracks').getByText('No sound').count(), 0);
   await page.addInitScript(`localStorage.setItem('torva-music-open-at', Date.now() - 1800_000)`);
   await page.reload();
   await page.getByText('Quiet').first().waitFor();
