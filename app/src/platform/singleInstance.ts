@@ -27,16 +27,16 @@ export async function lockSingleInstance(
   const lock = await lockOrHandOver(folder, commandLine);
   if (!lock) return false;
   if (process.platform !== 'win32') rmSync(address, { force: true });
-  // also while a dead disk keeps what is left of this process
-  process.once('exit', () => {
-    if (process.platform !== 'win32') rmSync(address, { force: true });
-    lock.close();
-  });
   const server = createServer({ allowHalfOpen: true }, (connection) => {
     let words = '';
     connection.on('error', () => connection.destroy()).setEncoding('utf8');
     connection.on('data', (piece) => (words += piece));
     connection.once('end', () => connection.end(takeSecond(parseJson(words, []) as string[]) ? TAKEN : ''));
+  });
+  // also while a dead disk keeps what is left of this process
+  process.once('exit', () => {
+    server.close(); // removes its socket, which would be that of the next one later
+    lock.close();
   });
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(address, resolve));
   server.unref();
