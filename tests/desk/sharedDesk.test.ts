@@ -640,7 +640,7 @@ test('of two who send what they typed into one graphic at the same moment, neith
   await post('playlist/import', { playlist: guests(1) });
   let isLate = false;
   const held: (() => void)[] = [];
-  const first = await open('/controller', (page) => page.clock.install());
+  const first = await open('/controller');
   const second = await open('/controller', (page) =>
     page.routeWebSocket(/socket.io/, (channel) => {
       channel.connectToServer().onMessage((message) => {
@@ -668,7 +668,12 @@ test('of two who send what they typed into one graphic at the same moment, neith
   for (const message of held) message();
   await areUpToDate();
 
-  await first.clock.pauseAt(Date.now() + 60_000); // it waits for a slow network as long as that takes
+  // However busy the machine is, the word is stored before anybody has waited too long for it.
+  await first.evaluate(`{
+    const [now, wait] = [performance.now(), setTimeout];
+    performance.now = () => now;
+    window.setTimeout = (then, ms) => wait(then, ms * 100);
+  }`);
   let store = () => {};
   const isSent = new Promise<void>((resolve) => {
     store = resolve;

@@ -215,23 +215,6 @@ test('a graphic that refuses to load never shows, one that refuses a change stay
   controller.close();
 });
 
-test('an HTML template that only has functions plays, changes and leaves', async () => {
-  const page = `<p id="f0"></p><p id="f1"></p><style>p { opacity: 0 } .on p { opacity: 1 }</style><script>
-    function update(fields) {
-      for (const [name, text] of Object.entries(JSON.parse(fields))) document.getElementById(name).textContent = text;
-    }
-    function play() { document.body.className = 'on'; }
-    function stop() { document.body.className = ''; }
-  </script>`;
-  const caption = await installPackage('caption', [{ name: 'caption.html', data: Buffer.from(page) }]);
-  await play(caption, { f0: 'Ada', f1: 'Engineer' });
-  await stands('Ada | Engineer');
-  await play(caption, { f0: 'Bea', f1: 'Engineer' });
-  await stands('Bea | Engineer');
-  await takeOut(caption);
-  await stands('');
-});
-
 test('a graphic that takes only what its manifest allows gets just that, whatever is done in its form', async () => {
   await install('forecast');
   const controller = await browser.newPage();

@@ -6,7 +6,6 @@ import {
   type Placement,
   succeeded,
 } from '../../shared/graphicPage.ts';
-import { graphicOfFunctions } from './functionPage.ts';
 import { Patience } from './Patience.ts';
 
 const DISPOSE_MS = 1000;
@@ -132,7 +131,6 @@ async function load(page: GraphicPage, data: GraphicData): Promise<OgrafGraphic 
     return page.ografComponent;
   }
   succeeded(await page.ografReady);
-  page.ografComponent ??= graphicOfFunctions(page);
   succeeded(await page.ografComponent?.updateAction({ data }));
   return page.ografComponent;
 }
