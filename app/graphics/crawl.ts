@@ -2,12 +2,10 @@ import { directionOf } from './direction.ts';
 import { discard } from './endless.ts';
 import { leaveBehind, replace } from './motion.ts';
 
-/**
- * A crawling line of items. Each makes the same endless pass, only its delay differs; a single one stands. Of a long list
- * several go together: thousands of moves would hold up the whole picture.
- */
-const MOST_MOVES = 150;
+// A crawling line of items. Each makes the same endless pass, only its delay differs; a single one stands.
 
+/** Of a long list several items go together: thousands of moves would hold up the whole picture. */
+const MOST_MOVES = 150;
 /** 3 pixels a frame at 50 frames a second. */
 const SPEED = 150;
 /** Room outside both ends of the line in which nothing can be seen any more. */

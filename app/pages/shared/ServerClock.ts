@@ -49,11 +49,12 @@ export class ServerClock {
   }
 
   /** From now on it is right, also after somebody has set the server's clock. */
-  async keepLooking(pause = LOOK_AGAIN_MS): Promise<void> {
-    await this.lookCloser();
-    await sleep(pause);
-    await this.look();
-    return this.keepLooking(Math.min(2 * pause, LONGEST_PAUSE_MS));
+  async keepLooking(): Promise<never> {
+    for (let pause = LOOK_AGAIN_MS; ; pause = Math.min(2 * pause, LONGEST_PAUSE_MS)) {
+      await this.lookCloser();
+      await sleep(pause);
+      await this.look();
+    }
   }
 
   private async learn(): Promise<void> {
