@@ -1,190 +1,18 @@
 import '../support/atNoon.ts';
 import assert from 'node:assert/strict';
-import { after, before, test } from 'node:test';
+import { after, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
-import { type Browser, errors, type Page, type Route, type WebSocketRoute } from 'playwright-core';
+import type { Page, Route, WebSocketRoute } from 'playwright-core';
 import { colourSchemes } from '../../app/shared/graphicColours.ts';
-import { type OpenRundown, type PlaylistItem, titleOf } from '../../app/shared/rundown.ts';
 import type { Show } from '../../app/shared/show.ts';
-import { postJson } from '../support/accounts.ts';
 import { pressKey } from '../support/atController.ts';
-import { Diary, type SavedRundown } from '../support/Diary.ts';
 import { gate } from '../support/gate.ts';
-import { launchBrowser } from '../support/launchBrowser.ts';
-import { startDesk } from '../support/startDesk.ts';
-import type { TestServer } from '../support/startTestServer.ts';
+import { answered, files, openSharedDesk, row, title } from '../support/sharedDesk.ts';
 import { untilAnswered } from '../support/untilAnswered.ts';
 
-/** What each of three people does; ROUNDS=1500 keeps them busy for ten minutes. */
-const ROUNDS = Number(process.env.ROUNDS ?? 12);
-const TITLES = ['News', 'Sport', 'Café', 'Cafè', 'Måndag kväll'];
-
-let server: TestServer;
-let browser: Browser;
-let renderToken: string;
-
-before(async () => {
-  const desk = await startDesk();
-  server = desk.server;
-  renderToken = desk.operator.render_token;
-  browser = await launchBrowser();
-});
-after(async () => {
-  await browser?.close();
-  await server?.stop();
-});
-
-async function open(path: string, prepare?: (page: Page) => Promise<unknown>): Promise<Page> {
-  const page = await (await browser.newContext({ viewport: { width: 1366, height: 768 } })).newPage();
-  await prepare?.(page);
-  await page.goto(server.url + path);
-  await page.locator('.run :is(li, .empty), .week').first().waitFor();
-  return page;
-}
-
-const get = async <T>(path: string) => (await (await fetch(`${server.url}/api/${path}`)).json()) as T;
-
-async function savedRundowns(): Promise<SavedRundown[]> {
-  const files = await get<string[]>('playlist/files');
-  const { titles } = await get<OpenRundown>('playlist/open');
-  return Promise.all(
-    files.map(async (file) => {
-      const { playlist } = await get<{ playlist: SavedRundown['rows'] }>(
-        `playlist/load?file=${encodeURIComponent(file)}`,
-      );
-      return { title: titleOf(file, titles), rows: playlist };
-    }),
-  );
-}
-
-/** The rundown as a page shows it: its name, and a line for each row. */
-const shownOn = async (page: Page) => [
-  await title(page).innerText(),
-  ...(await page
-    .locator('.run li')
-    .evaluateAll((lines) =>
-      lines.map((line) => `${line.getAttribute('data-key')} ${line.querySelector('.txt')?.textContent}`),
-    )),
-];
-
-// ---- what people do
-
-const chance = (count: number) => Math.floor(Math.random() * count);
-const pick = <T>(list: readonly T[]) => list[chance(list.length)]!;
-let words = 0;
-
-const addRow = (page: Page) => page.getByRole('button', { name: 'Lower third', exact: true }).click();
-
-async function type(page: Page, field: string): Promise<void> {
-  const rows = page.locator('.run li');
-  const count = await rows.count();
-  if (!count) return addRow(page);
-  await rows.nth(chance(count)).click();
-  await page.getByLabel('Fields').getByLabel(field, { exact: true }).click({ clickCount: 3 });
-  words += 1;
-  await page.keyboard.type(`w${words}.`);
-  await page.keyboard.press('Escape');
-}
-
-async function deleteRow(page: Page): Promise<void> {
-  await page.keyboard.press(pick(['ArrowDown', 'ArrowUp']));
-  await page.keyboard.press('Delete');
-}
-
-const files = (page: Page) => title(page).click();
-
-/** Presses something, and waits until the server has answered that. */
-const answered = (page: Page, address: RegExp, press: () => Promise<unknown>) =>
-  Promise.all([page.waitForResponse(address), press()]);
-
-async function openOther(page: Page): Promise<void> {
-  await files(page);
-  const others = page.locator('.files li:not(.on) > button:first-child');
-  await page.locator('.files li').first().waitFor();
-  const count = await others.count();
-  if (count) await others.nth(chance(count)).click();
-  else await page.keyboard.press('Escape');
-}
-
-async function newRundown(page: Page): Promise<void> {
-  await files(page);
-  await page.locator('.files').getByRole('button', { name: 'New rundown' }).click();
-}
-
-async function saveAs(page: Page): Promise<void> {
-  await files(page);
-  await page.getByRole('button', { name: 'Save as…' }).click();
-  await page.getByLabel('Name of the rundown').fill(pick(TITLES));
-  await answered(page, /save-as$/, () => page.locator('.files form button').click());
-}
-
-/** Types into one field of any row, so that it is known who wrote there last, and does everything else besides. */
-const typing = (page: Page, field: string) => {
-  const word = () => type(page, field);
-  const adding = () => addRow(page);
-  const undoing = () => page.keyboard.press('Control+z');
-  const switching = [() => openOther(page), () => openOther(page), () => newRundown(page), () => saveAs(page)];
-  return [word, word, word, word, word, adding, adding, () => deleteRow(page), undoing, ...switching];
-};
-
-/** So long somebody tries to press what a colleague has taken away. */
-const PATIENCE_MS = 20_000;
-
-/** Somebody's colleague may take a row or a sheet away under his mouse; most of what he does must work. */
-async function work(page: Page, doings: (() => Promise<unknown>)[]): Promise<void> {
-  page.setDefaultTimeout(PATIENCE_MS);
-  let missed = 0;
-  for (let round = 0; round < ROUNDS; round += 1) {
-    try {
-      await pick(doings)();
-    } catch (error) {
-      if (!(error instanceof errors.TimeoutError)) throw error;
-      missed += 1;
-      await page.keyboard.press('Escape');
-    }
-  }
-  assert.ok(missed < ROUNDS / 2, `${missed} of ${ROUNDS} doings did not work`);
-}
-
-/** Books, renames, exchanges and opens rundowns in the schedule. */
-const scheduling = (page: Page) => {
-  const form = page.locator('.booking-form');
-  const booking = async () => {
-    if (await form.isVisible()) await form.getByRole('button', { name: 'Close' }).click();
-    const bookings = page.locator('.booking');
-    await bookings.nth(chance(await bookings.count())).click();
-  };
-  const store = () => form.getByRole('button', { name: 'Store' }).click();
-  const renaming = async () => {
-    await booking();
-    await form.locator('input').first().fill(pick(TITLES));
-    await store();
-  };
-  const exchanging = async () => {
-    await booking();
-    const rundowns = form.locator('select').first();
-    const index = 1 + chance((await rundowns.locator('option').count()) - 1);
-    await answered(page, /playlist.load/, () => rundowns.selectOption({ index }));
-    await store();
-  };
-  const opening = async () => {
-    await booking();
-    const keys = form.getByRole('button', { name: /^Open/ });
-    const key = keys.nth(chance(await keys.count()));
-    await answered(page, /playlist.open$/, () => key.click());
-  };
-  return [renaming, exchanging, opening, opening];
-};
-
-const title = (page: Page) => page.locator('.name .menu');
-const row = (page: Page, text: string) => page.locator('.run li', { hasText: text });
-const post = (path: string, body: object) => postJson(`${server.url}/api/${path}`, body);
-
-async function book(startTime: string, playlist: object[]): Promise<void> {
-  const dateKey = new Date().toLocaleDateString('sv');
-  await post('playlist-scheduler/block', { dateKey, slot: 36, startTime, name: 'News', playlist });
-}
+const { server, operator, browser, open, get, post, book, savedRundowns, settled, close } = await openSharedDesk();
+after(close);
 
 test('a booking opens as a rundown of its own, and again with what was edited since', async () => {
   const [controller, scheduler] = [await open('/controller'), await open('/scheduler.html')];
@@ -214,7 +42,7 @@ test('a booking opens as a rundown of its own, and again with what was edited si
 /** Calls the controllers as a Stream Deck does, or another system. */
 const outside = (path: string, body?: object) =>
   untilAnswered(() => {
-    const address = `${path}?token=${renderToken}`;
+    const address = `${path}?token=${operator.render_token}`;
     return body ? post(address, body) : fetch(`${server.url}/api/${address}`);
   });
 
@@ -703,49 +531,3 @@ test('a word that no server stores goes on air all the same, and no key waits be
   await airIs();
   await controller.context().close();
 });
-
-test('three people on one account, all at once: each rundown holds what was last put into it', async () => {
-  const diary = new Diary();
-  const openController = () => open('/controller', (page) => diary.follow(page));
-  const [first, second] = [await openController(), await openController()];
-  const scheduler = await open('/scheduler.html');
-  const stored = new Map<string, unknown>();
-  scheduler.on('request', (request) => {
-    if (!request.url().endsWith('/block')) return;
-    const { id, edited, ...booking } = request.postDataJSON();
-    for (const field of edited) stored.set(`${id} ${field}`, booking[field]);
-  });
-  await post('playlist/import', { playlist: [] }); // what was open before had groups, which are no rows
-  await addRow(first);
-  for (const startTime of ['09:00', '11:00']) await book(startTime, (await savedRundowns())[0]!.rows);
-  await scheduler.locator('.booking', { hasText: '11:00' }).waitFor();
-
-  await Promise.all([
-    work(first, typing(first, 'Name')),
-    work(second, typing(second, 'Title')),
-    work(scheduler, scheduling(scheduler)),
-  ]);
-  await settled(first, second);
-
-  const saved = await savedRundowns();
-  assert.equal(new Set(saved.map(({ title }) => title)).size, saved.length);
-  assert.deepEqual(diary.missingFrom(saved), []);
-  const { blocks } = await get<{ blocks: Record<string, unknown>[] }>('playlist-scheduler');
-  for (const [place, value] of stored) {
-    const [id, field] = place.split(' ');
-    assert.deepEqual(blocks.find((block) => block.id === Number(id))?.[field!], value, place);
-  }
-});
-
-/** Waits until both controllers show what the server has, to the last word. */
-async function settled(...controllers: Page[]): Promise<void> {
-  for (let tries = 1; ; tries += 1) {
-    const { file, titles, playlist } = await get<OpenRundown & { playlist: PlaylistItem[] }>('playlist/open');
-    const rows = playlist.map(({ id, f0 = '', f1 = '' }) => `${id} ${f0}${f1}`);
-    const stored = [file ? titleOf(file, titles) : 'New rundown', ...rows];
-    const shown = await Promise.all(controllers.map(shownOn));
-    if (shown.every((each) => isDeepStrictEqual(each, stored))) return;
-    if (tries === 300) assert.deepEqual(shown, [stored]);
-    await setTimeout(100);
-  }
-}
