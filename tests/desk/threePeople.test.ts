@@ -2,7 +2,7 @@ import '../support/atNoon.ts';
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { errors, type Page } from 'playwright-core';
-import { Diary } from '../support/Diary.ts';
+import { Diary, type SavedRundown } from '../support/Diary.ts';
 import { answered, files, openSharedDesk } from '../support/sharedDesk.ts';
 
 const { open, get, book, savedRundowns, settled, close } = await openSharedDesk();
@@ -115,12 +115,14 @@ const scheduling = (page: Page) => {
 
 test('three people on one account, all at once: each rundown holds what was last put into it', async () => {
   const diary = new Diary();
-  const openController = () => open('/controller', (page) => diary.follow(page));
-  const [first, second] = [await openController(), await openController()];
-  const scheduler = await open('/scheduler.html');
+  const watched = (path: string) => open(path, (page) => diary.follow(page));
+  const [first, second] = [await watched('/controller'), await watched('/controller')];
+  const scheduler = await watched('/scheduler.html');
   const stored = new Map<string, unknown>();
+  const answers: Promise<unknown>[] = [];
   scheduler.on('request', (request) => {
     if (!request.url().endsWith('/block')) return;
+    answers.push(request.response());
     const { id, edited, ...booking } = request.postDataJSON();
     for (const field of edited) stored.set(`${id} ${field}`, booking[field]);
   });
@@ -134,10 +136,13 @@ test('three people on one account, all at once: each rundown holds what was last
     work(scheduler, scheduling(scheduler)),
   ]);
   await settled(first, second);
+  await Promise.all([first, second, scheduler].map((page) => page.unrouteAll({ behavior: 'wait' })));
 
   const saved = await savedRundowns();
   assert.equal(new Set(saved.map(({ title }) => title)).size, saved.length);
-  assert.deepEqual(diary.missingFrom(saved), []);
+  const { playlist } = await get<{ playlist: SavedRundown['rows'] }>('playlist/open');
+  assert.deepEqual(diary.missingFrom(saved, playlist), []);
+  await Promise.all(answers);
   const { blocks } = await get<{ blocks: Record<string, unknown>[] }>('playlist-scheduler');
   for (const [place, value] of stored) {
     const [id, field] = place.split(' ');

@@ -1,161 +1,151 @@
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { type OpenRundown, titleOf } from '../../app/shared/rundown.ts';
+import type { Page, Route } from 'playwright-core';
+import { inOrder } from '../../app/pages/shared/inOrder.ts';
+import { type OpenRundown, type PlaylistItem, TURN_HEADER, titleOf } from '../../app/shared/rundown.ts';
 
+/** What pages call a rundown that has no name yet. */
+const UNNAMED = 'New rundown';
+
+type Words = Readonly<Record<string, unknown>>;
+type Rows = Map<unknown, Words>;
+
+const wordsOf = ({ f0, f1 }: Words): Words => ({ ...(f0 !== undefined && { f0 }), ...(f1 !== undefined && { f1 }) });
+const rowsOf = (rows: readonly Words[]): Rows => new Map(rows.map((row) => [row.id, wordsOf(row)]));
+
+/** A whole word, and the name of the rundown that its typist saw. */
 interface Typed {
+  title: string;
   row: number;
-  field: string;
-  value: string;
+  field: 'f0' | 'f1';
+  word: string;
+  /** How many changes his page had sent by then. */
+  after: number;
 }
 
-/** What somebody did at a controller, and the rundown that it showed when he did it. */
-interface Deed {
-  at: number;
-  /** When he pressed a key for it: a busy page is late. */
-  from: number;
-  /** When the server had answered it. */
-  until?: number;
-  title: string;
-  rows: number[];
-  typed?: Typed;
-  deleted?: number;
-  savedAs?: string;
-  takesBack?: boolean;
+/** A change of a row that a page sent, and the turn of the rundown that it meant. */
+interface Sent {
+  turn: number;
+  row: number;
+  words: Words;
 }
 
 export interface SavedRundown {
+  file: string;
   title: string;
-  rows: Record<string, unknown>[];
+  rows: Words[];
 }
 
-type Words = Map<string, unknown[]>;
-type Rows = Map<number, Words>;
-
-/** What a controller shows while its rundown has no name. */
-const UNNAMED = 'New rundown';
-const FIELDS: Record<string, string> = { Name: 'f0', Title: 'f1' };
-/** A word typed while a colleague renames the rundown may reach the old name, the new one, or both. */
-const NEAR_MS = 1500;
-const ANYTHING = Symbol('anything');
-
-/** Writes down what people do at controllers, and tells what their rundowns must hold for it. */
+/**
+ * Watches what people type at their pages, and knows what their rundowns must hold for it. One change after another passes
+ * to the server, so that their order is certain.
+ */
 export class Diary {
-  private readonly deeds: Deed[] = [];
+  private readonly pages: { typed: Typed[]; sent: Sent[] }[] = [];
+  private readonly road = inOrder();
+  private readonly desk = new Desk();
+  private readonly refused: string[] = [];
 
   async follow(page: Page): Promise<void> {
-    let naming: Deed | undefined;
-    let takingBack: Deed | undefined;
-    const ownDeeds: Deed[] = [];
-    const note = (deed: Deed) => {
-      for (const deeds of [ownDeeds, this.deeds]) deeds.push(deed);
-    };
-    await page.exposeFunction('record', (deed: Deed) => {
-      if (deed.title !== takingBack?.title) takingBack = undefined;
-      if (deed.savedAs) naming = deed;
-      else if (deed.takesBack) takingBack = deed;
-      else note(deed);
-    });
-    // Nobody types a word that comes back; it is stored as if somebody had. So is half a word on a busy page, but whole
-    // ones end with a full stop.
-    page.on('request', (request) => {
-      if (!takingBack || !request.url().endsWith('/playlist/update')) return;
-      const { id, ...words } = request.postDataJSON() as Record<string, unknown>;
-      for (const [field, key] of Object.entries(FIELDS)) {
-        const isSame = (typed?: Typed) => typed?.row === id && typed?.field === field;
-        const last = ownDeeds.findLast(({ typed }) => isSame(typed))?.typed;
-        const isWhole = key in words && (words[key] === null || /^$|\.$/.test(String(words[key])));
-        if (last && isWhole && words[key] !== last.value)
-          note({ ...takingBack, typed: { ...last, value: words[key] as string } });
-      }
-    });
-    page.on('response', async (response) => {
-      const now = Date.now();
-      if (/(update|delete)$/.test(response.url())) {
-        const { startTime } = response.request().timing();
-        for (const deed of ownDeeds) if (deed.at < startTime) deed.until ??= now;
-      }
-      if (!response.url().endsWith('/save-as') || !response.ok() || !naming) return;
-      const deed = naming;
-      const { file, titles } = (await response.json()) as OpenRundown;
-      this.deeds.push({ ...deed, savedAs: titleOf(file!, titles), until: now });
-    });
+    const [typed, sent]: [Typed[], Sent[]] = [[], []];
+    this.pages.push({ typed, sent });
+    await page.exposeFunction('record', (word: Typed) => typed.push({ ...word, after: sent.length }));
     await page.addInitScript({ path: join(import.meta.dirname, 'diaryPage.js') });
+    await page.route('**/api/playlist/*', (route) =>
+      route.request().method() === 'POST' ? this.road(() => this.pass(route, sent)) : route.continue(),
+    );
   }
 
-  /** Every word that isn't where it was typed last. */
-  missingFrom(saved: SavedRundown[]): string[] {
-    return [...this.expected()].flatMap(([title, rows]) => {
-      const places = title === UNNAMED ? saved : saved.filter((rundown) => rundown.title === title);
-      return [...rows].flatMap(([id, words]) => {
-        const found = places.flatMap((place) => place.rows).filter((row) => row.id === id);
-        if (found.some((row) => holds(row, words))) return [];
-        const wanted = [...words].map(([field, values]) => `${field}: ${values.map(String).join(' or ')}`);
-        return `${title}, row ${id}, ${wanted}; found ${JSON.stringify(found.map(({ f0, f1 }) => [f0, f1]))}`;
-      });
-    });
+  private async pass(route: Route, sent: Sent[]): Promise<void> {
+    const request = route.request();
+    const change = request.url().split('/').at(-1)!;
+    const body = request.postDataJSON();
+    const turn = Number((await request.headerValue(TURN_HEADER)) ?? this.desk.now.turn);
+    if (change === 'update') sent.push({ turn, row: body.id, words: wordsOf(body) });
+    const response = await route.fetch();
+    const answer = await response.json();
+    const rows = this.desk.rowsOfTurn(turn);
+    if (!response.ok()) {
+      if (change === 'update' && rows?.has(body.id)) this.refused.push(JSON.stringify({ body, answer }));
+    } else if (change === 'open') this.desk.open(answer, answer.playlist);
+    else if (change === 'save-as') this.desk.name(answer);
+    else if (change === 'update') rows?.set(body.id, { ...rows.get(body.id), ...wordsOf(body) });
+    else if (change === 'delete') rows?.delete(body.id);
+    else if (change === 'add') rows?.set(answer.item.id, wordsOf(answer.item));
+    await route.fulfill({ response });
   }
 
-  private expected(): Map<string, Rows> {
-    const ledger = new Ledger();
-    for (const deed of this.deeds.sort((a, b) => a.at - b.at)) ledger.enter(deed, this.namesAround(deed));
-    return ledger.rundowns;
+  /** What isn't where it was typed last. */
+  missingFrom(saved: readonly SavedRundown[], onDesk: Words[]): string[] {
+    const strayed = this.pages.flatMap(({ typed, sent }) => typed.flatMap((word) => this.strayed(word, sent)));
+    return [...this.refused, ...strayed, ...this.desk.missingFrom([...saved, { file: UNNAMED, rows: onDesk }])];
   }
 
-  /** The other names that the rundown of a deed had at about that time. */
-  private namesAround({ at, from, until = at, title, rows }: Deed): string[] {
-    const names = new Set([title]);
-    for (const deed of this.deeds) {
-      const isMeanwhile = deed.from < until + NEAR_MS && from < (deed.until ?? deed.at) + NEAR_MS;
-      const isNear = names.has(deed.title) && isMeanwhile;
-      // Many are unnamed at first: their rows tell them apart.
-      const isSame = deed.title !== UNNAMED || deed.rows.some((row) => rows.includes(row));
-      if (deed.savedAs && isNear && isSame) names.add(deed.savedAs);
-    }
-    return [...names].slice(1);
-  }
-}
-
-/** What each rundown must hold, by its name and row. */
-class Ledger {
-  readonly rundowns = new Map<string, Rows>();
-  /** A colleague may still have typed into these rows. */
-  private readonly deleted = new Map<string, Set<number>>();
-
-  /** `others`: what the rundown was also called at about that time. */
-  enter({ title, rows, typed, deleted, savedAs }: Deed, others: string[]): void {
-    if (title !== UNNAMED || others.length) this.rows(UNNAMED).delete(typed?.row ?? deleted ?? 0);
-    // Without a name there was no file: what belongs there went where the name was given.
-    for (const name of title === UNNAMED && others.length ? others : [title, ...others]) {
-      if (typed) this.type(name, typed, others.length > 0);
-      if (deleted) this.delete(name, deleted);
-    }
-    if (savedAs && savedAs !== title) this.copy(title, savedAs, rows);
-  }
-
-  private rows(name: string): Rows {
-    if (!this.rundowns.has(name)) this.rundowns.set(name, new Map());
-    return this.rundowns.get(name)!;
-  }
-
-  private type(name: string, { row, field, value }: Typed, isUncertain: boolean): void {
-    if (this.deleted.get(name)?.has(row)) return;
-    const words: Words = this.rows(name).get(row) ?? new Map();
-    const before = isUncertain ? (words.get(field) ?? [ANYTHING]) : [];
-    this.rows(name).set(row, words.set(field, [...before, value]));
-  }
-
-  private delete(name: string, row: number): void {
-    this.rows(name).delete(row);
-    this.deleted.set(name, new Set(this.deleted.get(name)).add(row));
-  }
-
-  private copy(from: string, to: string, shown: number[]): void {
-    const copied = [...this.rows(from)].filter(([row]) => shown.includes(row));
-    this.rundowns.set(to, new Map(copied.map(([row, words]) => [row, new Map(words)])));
-    this.deleted.set(to, new Set(this.deleted.get(from)));
-    for (const [row] of from === UNNAMED ? copied : []) this.rows(UNNAMED).delete(row);
+  /** Tells of a word that its page never sent, or not for the rundown that its typist saw. */
+  private strayed({ title, row, field, word, after }: Typed, sent: Sent[]): string[] {
+    const isMeant = ({ turn }: { turn: number }) => this.desk.wasCalled(turn, title);
+    const changes = sent.filter((change) => change.row === row && field in change.words);
+    const own = changes.filter(({ words }) => words[field] === word);
+    if (own.some(isMeant)) return [];
+    // What is typed over, taken back or deleted at once is never sent.
+    const isGone = sent.slice(after).some((change) => changes.includes(change) && isMeant(change));
+    if (!own.length && (isGone || this.desk.lacks(row, title))) return [];
+    return [`${word} of “${title}”, row ${row}, was sent in turns [${own.map(({ turn }) => turn)}]`];
   }
 }
 
-const holds = (row: Record<string, unknown>, words: Words) =>
-  [...words].every(([field, values]) => values.includes(ANYTHING) || values.includes(row[FIELDS[field]!] ?? null));
+/** The rundowns as the server must have them. */
+class Desk {
+  now: OpenRundown = { file: null, titles: {}, turn: 0, earlier: {}, by: '' };
+  /** What the rundown of each turn was called. */
+  private readonly titles = new Map([[0, new Set([UNNAMED])]]);
+  /** By their files; while the one on the desk has none, it stands under what pages call it. */
+  private readonly rundowns = new Map<string, Rows>([[UNNAMED, new Map()]]);
+
+  rowsOfTurn(turn: number): Rows | undefined {
+    const file = turn === this.now.turn ? (this.now.file ?? UNNAMED) : this.now.earlier[turn];
+    return this.rundowns.get(file ?? '');
+  }
+
+  wasCalled = (turn: number, title: string) => this.titles.get(turn)!.has(title);
+
+  /** Whether one of that title has no such row. */
+  lacks(row: number, title: string): boolean {
+    return [...this.titles.keys()].some((turn) => this.wasCalled(turn, title) && !this.rowsOfTurn(turn)?.has(row));
+  }
+
+  open(now: OpenRundown, rows: readonly PlaylistItem[]): void {
+    const { turn } = this.now;
+    if (now.turn === turn) return;
+    const before = this.rowsOfTurn(turn)!;
+    this.put(now);
+    // What had no name got a file when it made room, unless it was empty.
+    if (before.size) this.rundowns.set(now.earlier[turn] ?? `turn ${turn}`, before);
+    const file = now.file ?? UNNAMED;
+    if (!this.rundowns.has(file)) this.rundowns.set(file, rowsOf(rows));
+  }
+
+  name(now: OpenRundown): void {
+    const rows = this.rowsOfTurn(now.turn);
+    this.put(now);
+    this.rundowns.set(now.file!, new Map(rows));
+  }
+
+  private put(now: OpenRundown): void {
+    this.now = now;
+    this.rundowns.delete(UNNAMED);
+    const title = now.file ? titleOf(now.file, now.titles) : UNNAMED;
+    this.titles.set(now.turn, new Set(this.titles.get(now.turn)).add(title));
+  }
+
+  /** Every row that isn't as it must be. */
+  missingFrom(saved: readonly Pick<SavedRundown, 'file' | 'rows'>[]): string[] {
+    const places = new Map(saved.map(({ file, rows }) => [file, rowsOf(rows)]));
+    return [...this.rundowns].flatMap(([file, rows]) =>
+      [...rows].flatMap(([id, words]) => {
+        const found = places.get(file)?.get(id);
+        if (found && Object.entries(words).every(([field, word]) => (found[field] ?? '') === (word ?? ''))) return [];
+        return `${file}, row ${id}: ${JSON.stringify(words)}; found ${JSON.stringify(found)}`;
+      }),
+    );
+  }
+}

@@ -39,7 +39,7 @@ export async function openSharedDesk() {
         const { playlist } = await get<{ playlist: SavedRundown['rows'] }>(
           `playlist/load?file=${encodeURIComponent(file)}`,
         );
-        return { title: titleOf(file, titles), rows: playlist };
+        return { file, title: titleOf(file, titles), rows: playlist };
       }),
     );
   }
