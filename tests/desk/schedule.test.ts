@@ -10,6 +10,7 @@ import { postJson } from '../support/accounts.ts';
 import { launchBrowser } from '../support/launchBrowser.ts';
 import { startDesk } from '../support/startDesk.ts';
 import type { TestServer } from '../support/startTestServer.ts';
+import { stayOnPage } from '../support/stayOnPage.ts';
 
 let server: TestServer;
 let browser: Browser;
@@ -101,8 +102,7 @@ test('what was typed into a booking stays until it is stored or discarded, also 
   assert.equal(await notesOn(page).inputValue(), 'Bring lamps and tape');
 
   await titleOn(page).fill('Race');
-  const asked = page.waitForEvent('dialog').then((question) => question.dismiss());
-  await Promise.all([asked, page.close({ runBeforeUnload: true })]);
+  await stayOnPage(page);
   await page.getByRole('button', { name: 'Close' }).click();
   await page.getByRole('button', { name: 'Discard it' }).click();
   await page.locator('.booking:focus', { hasText: 'Regatta' }).waitFor();
@@ -135,8 +135,7 @@ test('a window whose closing was called off stays when its booking is stored, an
   const change = async (notes: string) => {
     await bookingOn(page, 'Fireworks').click();
     await notesOn(page).fill(notes);
-    const [question] = await Promise.all([page.waitForEvent('dialog'), page.close({ runBeforeUnload: true })]);
-    await question.dismiss();
+    await stayOnPage(page);
   };
   const refuseAsDesktop = () => page.evaluate(`dispatchEvent(new Event('${WINDOW_HELD}'))`);
   await change('Bring lamps');

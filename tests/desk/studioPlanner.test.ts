@@ -12,6 +12,7 @@ import { registerAccount } from '../support/accounts.ts';
 import { launchBrowser } from '../support/launchBrowser.ts';
 import { signInOnDesktop } from '../support/startDesk.ts';
 import { startTestServer, type TestServer } from '../support/startTestServer.ts';
+import { stayOnPage } from '../support/stayOnPage.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'torva-models-'));
 const identity = drawTlsIdentity();
@@ -189,10 +190,7 @@ test('a planner asks at each closing for as long as its booking lacks the plan',
   await startBooking(schedule, 'Morning show');
   const planner = await openPlanner(schedule, 'Morning show');
   await add(planner, 'Camera');
-  for (let closing = 0; closing < 2; closing += 1) {
-    const [question] = await Promise.all([planner.waitForEvent('dialog'), planner.close({ runBeforeUnload: true })]);
-    await question.dismiss();
-  }
+  for (let closing = 0; closing < 2; closing += 1) await stayOnPage(planner);
   await done(planner);
   await schedule.getByRole('button', { name: 'Open the plan: 1 thing' }).waitFor();
   await schedule.context().close();

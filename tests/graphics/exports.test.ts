@@ -13,6 +13,7 @@ import { NO_COMPUTERS, plugInComputer } from '../support/otherComputer.ts';
 import { rawZip } from '../support/rawZip.ts';
 import { signInOnDesktop, startDesk } from '../support/startDesk.ts';
 import type { TestServer } from '../support/startTestServer.ts';
+import { stayOnPage } from '../support/stayOnPage.ts';
 
 // Graphics of the rundown become films, as an operator and an outside system ask for them.
 const run = promisify(execFile);
@@ -77,8 +78,7 @@ test('somebody new exports a lower third from the rundown and lays it over a pic
   await page.getByLabel('Hold').fill('1');
   await page.getByRole('button', { name: 'Export', exact: true }).click();
   await page.getByText(/^(Done|Failed)/).waitFor({ timeout: 0 });
-  const [question] = await Promise.all([page.waitForEvent('dialog'), page.close({ runBeforeUnload: true })]);
-  await question.dismiss(); // no other window would lead to the film
+  await stayOnPage(page); // no other window would lead to the film
   const address = await page.getByRole('link', { name: 'Download' }).getAttribute('href');
   assert.equal(decodeURIComponent(address!), '/exports/Lower third Dr Philippa Thistlewick.mov');
 
@@ -120,8 +120,7 @@ test('one film is made at a time, each can be cancelled, and a window that is op
   }
   await film(first, 'one').getByText(/%/).waitFor();
   await film(first, 'two').getByText('Waits its turn').waitFor();
-  const [question] = await Promise.all([first.waitForEvent('dialog'), first.close({ runBeforeUnload: true })]);
-  await question.dismiss();
+  await stayOnPage(first);
 
   await first.route('**/api/record-cancel/*', async (request) => {
     await film(first, 'one').getByText('Cancelling…').waitFor();
