@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
-import { createServer } from 'node:net';
+import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import Database from 'better-sqlite3';
@@ -9,14 +10,15 @@ import type { Show } from '../../shared/show.ts';
 
 const home = ownHome();
 const file = join(home, 'database.sqlite');
-Object.assign(process.env, { HOST: '127.0.0.1', PORT: '19156', DATABASE_PATH: file });
+const other = createServer().listen(0, '127.0.0.1');
+await once(other, 'listening');
+const PORT = String((other.address() as AddressInfo).port);
+Object.assign(process.env, { HOST: '127.0.0.1', PORT, DATABASE_PATH: file });
 await import('./environment.ts');
 const { LocalServer } = await import('./LocalServer.ts');
 const { writeDesktopSession } = await import('./desktopSession.ts');
 const keyStore = { available: () => true, encrypt: Buffer.from, decrypt: String };
 const server = new LocalServer(undefined, keyStore);
-const other = createServer().listen(19156, '127.0.0.1');
-other.on('error', () => {}); // then another program has it indeed
 after(async () => {
   other.close();
   await server.close();
@@ -40,7 +42,7 @@ test('what its operator entrusts to the server is sealed by this computer', asyn
 test('every controller of the operator hears from which outputs nothing comes, and what else is wrong here', async () => {
   signIn();
   server.noteOutputs({ silent: [], muted: [] });
-  assert.match(((await read('/api/show')) as Show).trouble!.title, /Another program has port 19156/);
+  assert.match(((await read('/api/show')) as Show).trouble!.title, new RegExp(`Another program has port ${PORT}`));
   writeFileSync(`${file}.damaged`, '');
   server.noteOutputs({ silent: [2], muted: [1] });
   const { silent, muted, trouble } = (await read('/api/show')) as Show;
