@@ -531,3 +531,20 @@ test('a word that no server stores goes on air all the same, and no key waits be
   await airIs();
   await controller.context().close();
 });
+
+test('what is added and typed before a slow network has brought the rundown goes on air as it was typed', async () => {
+  await post('playlist/import', { playlist: [] });
+  const controller = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  await controller.route('**/playlist/open', async (route) => {
+    const response = await route.fetch();
+    await setTimeout(1000);
+    await route.fulfill({ response });
+  });
+  await controller.goto(`${server.url}/controller`);
+  await controller.getByRole('button', { name: 'Lower third', exact: true }).click();
+  await nameField(controller).pressSequentially('Ada Lovelace', { delay: 200 });
+  await controller.keyboard.press('F1');
+  await wordsOnAir('Ada Lovelace', '');
+  await post('clear-all', {});
+  await controller.context().close();
+});

@@ -31,13 +31,27 @@ export function onOpened(open: OpenRundown): void {
 
 export function onRows(rows: Row[]): void {
   countSent();
+  if (desk.get().turn === null) return; // nobody could say yet which rundown his words are for
   show(rows, coming ? takeDesk(coming, rows) : { savedAt: Date.now() });
 }
+
+/** Settles with the first rundown. What is added waits for it, or it would belong to none. */
+export const firstRundown = new Promise<void>((resolve) => {
+  const end = desk.subscribe(() => {
+    if (desk.get().turn === null) return;
+    end();
+    resolve();
+  });
+});
 
 export async function loadRundown(): Promise<void> {
   const before = timesSent();
   const answer = await attempt('The rundown could not be read', () => get<OpenAnswer>('/api/playlist/open'));
-  if (answer && timesSent() === before) return show(answer.playlist, takeDesk(answer, answer.playlist));
+  const isLatest = timesSent() === before;
+  // Where colleagues work all the time, there may not be a quiet moment for long.
+  const isFirst = desk.get().turn === null && answer && answer.turn >= (coming?.turn ?? 0);
+  if (answer && (isLatest || isFirst)) show(answer.playlist, takeDesk(answer, answer.playlist));
+  if (answer && isLatest) return;
   if (!answer) await sleep(RETRY_MS);
   await loadRundown();
 }

@@ -11,7 +11,7 @@ import { initialValues, type Template } from '../../model/templates.ts';
 import { desk } from '../desk.ts';
 import { arrange } from './arrangement.ts';
 import { correct } from './edits.ts';
-import { change } from './rows.ts';
+import { change, firstRundown } from './rows.ts';
 import { selectedRows, selectOnceDone } from './selection.ts';
 import { remember, stepping } from './undo.ts';
 
@@ -58,6 +58,7 @@ async function add(row: Record<string, unknown>, isToFill: boolean): Promise<num
   const selectRow = selectOnceDone();
   let id: number | undefined;
   await road(async () => {
+    await firstRundown;
     const after = selectedRows().at(-1);
     const insertAt = after && { targetId: after.id, position: 'after' };
     const renderTarget = after?.renderTarget ?? 1;

@@ -3,6 +3,9 @@ import { linesIn, rowIn, rowsInOrder } from '../../model/scene.ts';
 import { aim } from '../air/aim.ts';
 import { type Desk, desk } from '../desk.ts';
 
+/** What was selected last because the server had done something. */
+let outcome: string | null = null;
+
 export function select(key: string | null): void {
   desk.set({ selected: key, picked: true, marked: [] });
   aim();
@@ -13,11 +16,9 @@ export function selectFirst(): void {
   const { rows, selected, air, latest, loaded, isAware } = desk.get();
   const isThere = (key: string | null) => linesIn(rows).some((line) => line.key === key) || air.has(key ?? '');
   if (!loaded || !isAware || !rows[0] || isThere(selected)) return;
-  select(isThere(latest) ? latest : keyOf(rows[0]));
+  outcome = isThere(latest) ? latest : keyOf(rows[0]);
+  select(outcome);
 }
-
-/** What was selected last because the server had done something. */
-let outcome: string | null = null;
 
 /** The field of the form that somebody types into. */
 const fieldInHand = () => document.querySelector<HTMLElement>('.form :is(input, textarea, select):focus');
