@@ -238,8 +238,10 @@ test('a page that stops painting without a word is told as gone', async ({ mock 
   }
   const gone = once(page, 'gone');
   process.kill(page.pid!, 'SIGSTOP');
+  const refused = assert.rejects(page.capture(), /painted nothing/);
   for (let second = 0; second <= 10; second += 2) mock.timers.tick(2000);
   assert.match((await gone)[0].reason, /painted nothing/);
+  await refused;
   process.kill(page.pid!, 'SIGKILL');
   page.destroy();
 });

@@ -88,7 +88,7 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
     clearInterval(this.watch);
     this.close();
     this.frames?.then((file) => file.close()).catch(() => {});
-    for (const { reject } of this.captures.splice(0)) reject(new Error('The page was closed'));
+    this.endCaptures(new Error('The page was closed'));
     this.emit('closed');
   }
 
@@ -179,7 +179,12 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
   private fail(error: Error): void {
     clearInterval(this.watch);
     this.giveUp(error);
+    this.endCaptures(error);
     if (!this.destroyed) this.emit('gone', { reason: error.message });
+  }
+
+  private endCaptures(reason: Error): void {
+    for (const { reject } of this.captures.splice(0)) reject(reason);
   }
 
   private tell(expression: string): void {
