@@ -533,7 +533,7 @@ test('a word that no server stores goes on air all the same, and no key waits be
 });
 
 test('what is added and typed before a slow network has brought the rundown goes on air as it was typed', async () => {
-  await post('playlist/import', { playlist: [] });
+  await post('playlist/import', { playlist: guests(2) });
   const controller = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
   await controller.route('**/playlist/open', async (route) => {
     const response = await route.fetch();
@@ -542,6 +542,7 @@ test('what is added and typed before a slow network has brought the rundown goes
   });
   await controller.goto(`${server.url}/controller`);
   await controller.getByRole('button', { name: 'Lower third', exact: true }).click();
+  await controller.locator('.run li').nth(2).waitFor();
   await nameField(controller).pressSequentially('Ada Lovelace', { delay: 200 });
   await controller.keyboard.press('F1');
   await wordsOnAir('Ada Lovelace', '');
