@@ -8,7 +8,7 @@ const inUse = new Set<string>();
 
 /** In memory, where there is room. What a killed run of the same desktop left behind goes first. */
 export async function openTemporaryFolder(desktop: string): Promise<string> {
-  const name = `torva-${desktop}-`;
+  const name = `torva-${desktop}.`; // which no other desktop’s begins with
   await Promise.all([SHARED_MEMORY, tmpdir()].map((parent) => removeLeftovers(parent, name)));
   const folder = mkdtempSync(path.join(memoryFolder(), name)); // at once, or a browser that starts just now would take it for a leftover
   inUse.add(folder);

@@ -37,7 +37,7 @@ test('a browser that hangs at its start is ended, and whoever waits for it goes 
   });
   t.mock.timers.enable({ apis: ['setTimeout'] });
   let end = '';
-  Browser.launch({ desktop: 'test', headless: true }).catch(({ message }) => {
+  Browser.launch({ desktop: `hangs-${process.pid}`, headless: true }).catch(({ message }) => {
     end = message;
   });
   for (; !end; t.mock.timers.tick(1000)) await setImmediate();
