@@ -6,6 +6,7 @@ import { after, afterEach, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import type { MailCampaign } from '../../app/shared/mail/broadcasts.ts';
 import { senderAt } from '../support/devices/mailServer.ts';
+import { slowLine } from '../support/slowLine.ts';
 import { key, startAdminDesk, toast } from '../support/startAdminDesk.ts';
 
 const MARKUP = `<img src=x onerror=alert(1)> "It's" & 東京`;
@@ -233,6 +234,24 @@ test('a draft and a template bring a broadcast back, also a template that was de
     `Delete the template “${MARKUP}”?`,
     'Replace the custom HTML with the current Torva blocks?',
   ]);
+  await page.context().close();
+});
+
+test('a draft that is loaded at once goes to the few people it was written to, and a new sender stands back', async () => {
+  const page = await openBroadcasts();
+  await writeTo(page, 'ann@example.com', 'For Ann');
+  await key(page, 'Save local draft').click();
+  await slowLine(page, /mail\/(audiences|accounts)$/);
+  await page.reload();
+  await tab(page, 'Senders').click();
+  await key(page, 'Add sender').click();
+  assert.equal(await page.getByLabel('Use as the default sender').isChecked(), false);
+  await page.keyboard.press('Escape');
+  await tab(page, 'Broadcasts').click();
+  await key(page, 'Load local draft').click();
+  await hasSenders(page);
+  await setup(page).getByLabel('Audience').locator('option').nth(1).waitFor({ state: 'attached' });
+  assert.equal(await setup(page).getByLabel('Audience').inputValue(), 'manual');
   await page.context().close();
 });
 

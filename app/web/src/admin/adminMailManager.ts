@@ -5,8 +5,9 @@ import { isKept } from './broadcasts/kept.ts';
 import { bindTemplates, loadTemplates, TEMPLATE_CLICKS } from './broadcasts/templates.ts';
 import { type Click, routeClicks } from './desk/clicks.ts';
 import { closeByBackdrop, closeDialog, isDialogWritten } from './desk/dialogs.ts';
-import { whenReady } from './desk/page.ts';
+import { part, whenReady } from './desk/page.ts';
 import { setSystemStatus } from './desk/status.ts';
+import { turnedOff } from './desk/toast.ts';
 import { activateView, followAddress, openView } from './desk/views.ts';
 import { bindInbox, INBOX_CLICKS } from './inbox/inbox.ts';
 import { loadInbox } from './inbox/loadInbox.ts';
@@ -46,7 +47,10 @@ async function initialize(): Promise<void> {
   followAddress();
   askBeforeLeaving(isAnythingWritten);
 
-  const loaded = await Promise.all([reload(), loadAudiences()]);
+  const loading = Promise.all([reload(), loadAudiences()]);
+  // A draft's sender and audience must be offered first: for a few people, it would go to everybody.
+  void turnedOff(part('loadDraft'), () => loading);
+  const loaded = await loading;
   if (loaded.flat().every((answered) => answered === false)) setSystemStatus('Mail service unavailable', 'error');
 }
 

@@ -2,7 +2,6 @@ import type { SenderEntry } from '../../../../shared/mail/senders.ts';
 import { closeDialog, openDialog } from '../desk/dialogs.ts';
 import { part, setText } from '../desk/page.ts';
 import { API, request } from '../desk/request.ts';
-import { state } from '../desk/state.ts';
 import { showToast, working } from '../desk/toast.ts';
 import { loadOverview } from '../inbox/overview.ts';
 import type { DeskSender } from './deskSender.ts';
@@ -35,8 +34,6 @@ export function openSenderForm(sender?: DeskSender): void {
   if (sender) {
     for (const name of TEXTS) field(name).value = String(sender[name]);
     for (const name of BOXES) field(name).checked = sender[name];
-  } else {
-    field('isDefault').checked = state.accounts.length === 0;
   }
   syncSenderPasswordRequirements();
   openDialog('senderDialog');
