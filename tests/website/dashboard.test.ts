@@ -5,6 +5,7 @@ import { postJson, registerAccount, signInAdmin, type TestAccount, WITH_ADMIN } 
 import { databaseOf } from '../support/databaseOf.ts';
 import { launchBrowser } from '../support/launchBrowser.ts';
 import { openSignedIn } from '../support/openSignedIn.ts';
+import { slowLine } from '../support/slowLine.ts';
 import { startTestServer, type TestServer } from '../support/startTestServer.ts';
 
 const NAME = '<b>قناة</b> "المرفأ" & Søn';
@@ -219,6 +220,21 @@ test('a team writes to each other from every view', async () => {
   await page.reload();
   assert.equal((await answered).status(), 404);
   assert.equal(await page.getByRole('button', { name: 'Team Chat' }).count(), 0);
+});
+
+test('a message stays in the chat when the earlier ones come after it', async () => {
+  const dora = await registerAccount(server.url, 'dora@example.com');
+  const page = await openSignedIn(browser, `${server.url}/dashboard/teams`, dora.headers, {
+    prepare: (opened) => slowLine(opened, '**/api/message/team?*'),
+  });
+  const earlier = page.waitForResponse('**/api/message/team?*');
+  await press(page, 'Team Chat');
+  await page.keyboard.type('Hello');
+  await page.keyboard.press('Enter');
+  await (await earlier).finished();
+  await page.evaluate('new Promise(requestAnimationFrame)');
+  await page.getByRole('listitem').getByText('Hello').waitFor();
+  await page.context().close();
 });
 
 test('addresses of former versions lead to the workspace', async () => {

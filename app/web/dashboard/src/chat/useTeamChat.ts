@@ -8,7 +8,9 @@ export function useTeamChat() {
   const [entries, setEntries] = useState<ChatEntry[]>([]);
   useEffect(() => void findActiveTeam().then((team) => setTeamId(team?.id)), []);
   useEffect(() => {
-    if (teamId) void loadTeamHistory(teamId).then(setEntries);
+    if (!teamId) return;
+    // Who writes at once has sent something before it comes.
+    void loadTeamHistory(teamId).then((earlier) => setEntries((sent) => [...earlier, ...sent]));
   }, [teamId]);
 
   /** Tells whether it got there. */
