@@ -13,6 +13,7 @@ import { gate } from '../support/gate.ts';
 import { graphicFiles } from '../support/graphicFiles.ts';
 import { launchBrowser } from '../support/launchBrowser.ts';
 import { rawZip } from '../support/rawZip.ts';
+import { ON_SLOW_LINE, slowLine } from '../support/slowLine.ts';
 import { startDesk } from '../support/startDesk.ts';
 import { startTestServer, type TestServer } from '../support/startTestServer.ts';
 import { untilAnswered } from '../support/untilAnswered.ts';
@@ -579,6 +580,24 @@ test('an operator who is invited to a team answers in the controller, and clears
   await page.getByRole('button', { name: 'Clear for everybody' }).click();
   await line('Cleared for everybody').waitFor({ state: 'detached' });
   await page.close();
+});
+
+test('brand colours that are added before the others have been read leave those there', async () => {
+  const address = `${server.url}/api/settings/brand-colours`;
+  await postJson(address, { colours: ['#111111'] });
+  const page = await (await browser.newContext(ON_SLOW_LINE)).newPage();
+  await slowLine(page, address);
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('button', { name: 'Set up' }).click();
+  await page.getByRole('button', { name: 'Colours' }).click();
+  for (const colour of ['#222222', '#333333']) {
+    await page.getByLabel('New brand colour').fill(colour);
+    await page.locator('.brand').getByRole('button', { name: 'Add' }).click();
+  }
+  await page.getByTitle('Remove #333333').waitFor();
+  const { colours } = (await (await fetch(address)).json()) as { colours: string[] };
+  assert.deepEqual(colours, ['#111111', '#222222', '#333333']);
+  await page.context().close();
 });
 
 test('a template that a colleague sent takes the place of an own one only when that is asked for', async () => {

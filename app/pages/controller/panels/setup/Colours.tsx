@@ -82,7 +82,7 @@ export function Colours() {
           </li>
         ))}
       </ul>
-      <BrandColours colours={brand?.colours ?? []} stored={reloadBrand} />
+      {brand && <BrandColours colours={brand.colours} stored={reloadBrand} />}
     </>
   );
 }
@@ -90,11 +90,15 @@ export function Colours() {
 /** Every colour picker of this page offers them. */
 function BrandColours({ colours, stored }: { colours: string[]; stored: () => Promise<void> }) {
   const [picked, setPicked] = useState('#2f5bff');
+  const [isStoring, setStoring] = useState(false);
+  /** All of them are stored each time: the next change begins with what this one leaves. */
   const store = async (next: string[]) => {
+    setStoring(true);
     if (
       await attempt('The brand colours were not stored', () => post('/api/settings/brand-colours', { colours: next }))
     )
       await stored();
+    setStoring(false);
   };
   return (
     <div className="line wrap brand">
@@ -104,6 +108,7 @@ function BrandColours({ colours, stored }: { colours: string[]; stored: () => Pr
           type="button"
           key={colour}
           title={`Remove ${colour}`}
+          disabled={isStoring}
           style={{ background: colour }}
           onClick={() => store(colours.filter((each) => each !== colour))}
         />
@@ -117,7 +122,7 @@ function BrandColours({ colours, stored }: { colours: string[]; stored: () => Pr
       <button
         type="button"
         className="link"
-        disabled={colours.includes(picked)}
+        disabled={isStoring || colours.includes(picked)}
         onClick={() => store([...colours, picked])}
       >
         Add
