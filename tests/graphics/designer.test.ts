@@ -7,6 +7,7 @@ import sharp from 'sharp';
 import type { DesignerDocument } from '../../app/shared/designer/document.ts';
 import { postJson, type TestAccount } from '../support/accounts.ts';
 import { keepOnAir, pressKey } from '../support/atController.ts';
+import { gate } from '../support/gate.ts';
 import { launchBrowser } from '../support/launchBrowser.ts';
 import { type RawEntry, rawZip } from '../support/rawZip.ts';
 import { startDesk } from '../support/startDesk.ts';
@@ -185,6 +186,27 @@ test('a refused save marks the layers at fault, and work that is not saved is as
   await page.getByRole('button', { name: 'New graphic', exact: true }).last().click();
   await page.getByRole('button', { name: 'Leave it all the same' }).click();
   await page.getByText('An empty graphic').waitFor();
+  await page.context().close();
+});
+
+test('nothing is drawn that a graphic on its way to the board would replace', async () => {
+  const page = await openDesigner();
+  await drawText(page, 780, 'Earlier');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByLabel('Name', { exact: true }).last().fill('Slow to come');
+  await page.keyboard.press('Enter');
+  await page.waitForURL(/graphic=/);
+  const line = gate();
+  await page.route(/designer\.json\?/, (route) => line.isOpen.then(() => route.continue()));
+  await page.reload();
+  await page.getByText('Opening…').waitFor();
+  await page.keyboard.press('r');
+  await page.keyboard.press('Enter');
+  assert.equal(await page.locator('.lanes .lane').count(), 0);
+  line.open();
+  await page.getByText('In the library').waitFor();
+  await drawText(page, 400, 'Later');
+  await page.locator('.lanes').getByText('Earlier', { exact: true }).waitFor();
   await page.context().close();
 });
 

@@ -30,15 +30,17 @@ export function Drawing({ graphic }: { graphic: string | null }) {
     if (graphic) void openGraphic(graphic);
     return listenToKeys();
   }, []);
-  const isAsking = library.use((state) => state.isAsking);
+  const { isAsking, isOpening } = library.use((state) => state);
   const tool = board.use((state) => state.tool);
   return (
     <div className="drawing">
       <Top />
-      <Tools />
-      <Stage />
-      <Timeline />
-      <Panel />
+      <div className="work" inert={isOpening}>
+        <Tools />
+        <Stage />
+        <Timeline />
+        <Panel />
+      </div>
       {tool === 'template' && <TemplateShelf />}
       {tool === 'video' && <FilmShelf />}
       {isAsking && <SaveSheet />}
@@ -89,7 +91,7 @@ function Top() {
 /** How far the graphic is saved, or why it isn't. */
 function Saved() {
   const { document, saved, notice, selected } = board.use((state) => state);
-  const { slug, savedAt, isBusy, isAsking, refusal, missing } = library.use((state) => state);
+  const { slug, savedAt, isBusy, isOpening, isAsking, refusal, missing } = library.use((state) => state);
   if (refusal && !isAsking) {
     const other = refusal.layers.find((id) => !selected.includes(id));
     return (
@@ -116,7 +118,8 @@ function Saved() {
   }
   const problem = missing || notice;
   if (problem) return <b className="warn">▲ {problem}</b>;
-  if (isBusy) return slug || document.layers.length ? 'Saving…' : 'Opening…';
+  if (isOpening) return 'Opening…';
+  if (isBusy) return 'Saving…';
   if (!slug) return 'Not saved yet';
   const when = savedAt ? `Saved ${savedAt.toTimeString().slice(0, 5)}` : 'In the library';
   return document === saved ? when : `${when}, changed since`;

@@ -130,7 +130,7 @@ function isTaken(at: Element, key: string, isCommand: boolean): boolean {
 /** Keys for the whole page. */
 export function listenToKeys(): () => void {
   const press = (event: KeyboardEvent) => {
-    if (event.isComposing) return;
+    if (event.isComposing || library.get().isOpening) return;
     const isCommand = event.ctrlKey || event.metaKey;
     const key = commandKeyOf(event).toLowerCase();
     const at = event.target instanceof Element ? event.target : document.body;

@@ -33,6 +33,8 @@ interface Library {
   known: Stored | null;
   savedAt: Date | null;
   isBusy: boolean;
+  /** A graphic is on its way to the board, and would replace whatever was drawn meanwhile. */
+  isOpening: boolean;
   /** Whether the first save asks for a name. */
   isAsking: boolean;
   refusal: Refusal | null;
@@ -42,7 +44,7 @@ interface Library {
 
 const NEW: Library = {
   ...{ slug: null, scope: '', known: null, savedAt: null },
-  ...{ isBusy: false, isAsking: false, refusal: null, missing: '' },
+  ...{ isBusy: false, isOpening: false, isAsking: false, refusal: null, missing: '' },
 };
 const LIBRARY_PATIENCE_MS = 120_000;
 const TOO_LARGE = 'Together its photos are too large for one graphic. Take some of them out.';
@@ -85,7 +87,7 @@ function stillHere(): () => boolean {
 /** Lays a graphic of the library on the board, by its name in the template list. */
 export async function openGraphic(filename: string): Promise<void> {
   const isWanted = stillHere();
-  library.set({ ...NEW, isBusy: true });
+  library.set({ ...NEW, isBusy: true, isOpening: true });
   try {
     const graphic = (await listed()).find((each) => each.filename === filename);
     const manifest = graphic?.templateDescriptor?.manifestUrl;
@@ -95,9 +97,9 @@ export async function openGraphic(filename: string): Promise<void> {
     const document = await request<unknown>(address, { timeout: LIBRARY_PATIENCE_MS });
     if (!isWanted()) return;
     open(sanitizeDesignerDocument(document, graphic.name));
-    library.set({ slug: folderOf(manifest), scope: scopeOf(`@ograf${manifest}`), known, isBusy: false });
+    library.set({ ...NEW, slug: folderOf(manifest), scope: scopeOf(`@ograf${manifest}`), known });
   } catch (error) {
-    if (isWanted()) library.set({ isBusy: false, missing: wordsOf(error) });
+    if (isWanted()) library.set({ ...NEW, missing: wordsOf(error) });
   }
 }
 
