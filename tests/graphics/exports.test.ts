@@ -11,6 +11,7 @@ import { GRAPHIC_MODULE, graphicFiles } from '../support/graphicFiles.ts';
 import { launchBrowser } from '../support/launchBrowser.ts';
 import { NO_COMPUTERS, plugInComputer } from '../support/otherComputer.ts';
 import { rawZip } from '../support/rawZip.ts';
+import { slowLine } from '../support/slowLine.ts';
 import { signInOnDesktop, startDesk } from '../support/startDesk.ts';
 import type { TestServer } from '../support/startTestServer.ts';
 import { stayOnPage } from '../support/stayOnPage.ts';
@@ -138,6 +139,20 @@ test('one film is made at a time, each can be cancelled, and a window that is op
   await film(second, 'three').getByText('Nothing was written').waitFor();
   assert.deepEqual(readdirSync(exportsOf(server)), before);
   await context.close();
+});
+
+test('a film that is asked for at once has the colours of the station', async () => {
+  const setting = `${server.url}/api/settings/colors`;
+  await postJson(setting, { colors: { ground: '#123456' }, enabled: true });
+  const page = await (await browser.newContext()).newPage();
+  await slowLine(page, setting);
+  await page.route('**/api/record', (route) => route.abort()); // nobody needs the film
+  await page.goto(`${server.url}/export-render.html`);
+  const asked = page.waitForRequest('**/api/record');
+  await page.getByRole('button', { name: 'Export', exact: true }).click();
+  assert.equal((await asked).postDataJSON().fields.colors?.ground, '#123456');
+  await postJson(setting, { enabled: false });
+  await page.context().close();
 });
 
 test('another computer gets its film from the exports folder, whatever it says', async (t) => {

@@ -31,6 +31,7 @@ interface Props {
 
 /** What becomes a film, and where it goes. */
 export function FilmForm({ graphic, graphics, wishes, set }: Props) {
+  const isKnown = news.use((state) => state.isKnown);
   const isWhole = isFilmedWhole(graphic.row.template);
   const name = fileNameOf(graphic, wishes);
   const begin = () => {
@@ -68,7 +69,7 @@ export function FilmForm({ graphic, graphics, wishes, set }: Props) {
       {desktop && <Folder path={wishes.folder} />}
       <div className="foot">
         <Note graphic={graphic} />
-        <button type="submit" className="button go">
+        <button type="submit" className="button go" disabled={!isKnown}>
           Export
         </button>
       </div>

@@ -13,13 +13,22 @@ import { openSocket } from '../shared/socket.ts';
 import { createStore } from '../shared/store.ts';
 import { films, resumeExport, unfetched, waiting } from './exports.ts';
 
-/** The colours of the news graphics in this rundown. */
-export const news = createStore<{ palette: NewsSuitePalette }>({ palette: defaults() });
+interface News {
+  /** The colours of the news graphics in this rundown. */
+  palette: NewsSuitePalette;
+  /** It has been read once how graphics look. */
+  isKnown: boolean;
+}
+
+export const news = createStore<News>({ palette: defaults(), isKnown: false });
 
 /** The rundown on the desk as it is now, and the film that is being made. */
 export function goLive(): void {
   const socket = openSocket();
-  socket.on('connect', () => void Promise.all([loadTemplates(), loadLook(), loadPalette(), loadRundown()]));
+  socket.on('connect', () => {
+    void Promise.all([loadTemplates(), loadRundown()]);
+    void Promise.all([loadLook(), loadPalette()]).then(() => news.set({ isKnown: true }));
+  });
   socket.on('playlist:open', onOpened);
   socket.on('playlist:update', onRows);
   socket.on('templates:updated', loadTemplates);
