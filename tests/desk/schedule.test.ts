@@ -7,7 +7,9 @@ import { addDaysToDateKey, formatDateKeyFromDate } from '../../app/shared/calend
 import { WINDOW_HELD } from '../../app/shared/desktop.ts';
 import type { PlaylistItem } from '../../app/shared/rundown.ts';
 import { postJson } from '../support/accounts.ts';
+import { gate } from '../support/gate.ts';
 import { launchBrowser } from '../support/launchBrowser.ts';
+import { slowLine } from '../support/slowLine.ts';
 import { startDesk } from '../support/startDesk.ts';
 import type { TestServer } from '../support/startTestServer.ts';
 import { stayOnPage } from '../support/stayOnPage.ts';
@@ -106,6 +108,34 @@ test('what was typed into a booking stays until it is stored or discarded, also 
   await page.getByRole('button', { name: 'Close' }).click();
   await page.getByRole('button', { name: 'Discard it' }).click();
   await page.locator('.booking:focus', { hasText: 'Regatta' }).waitFor();
+  await page.context().close();
+});
+
+test('whoever goes on typing while a slow calendar is read is no colleague of himself', async () => {
+  await book({ name: 'Fête', startTime: '08:00', endTime: '09:00' });
+  const page = await open();
+  await bookingOn(page, 'Fête').click();
+  const [reading, storing] = [gate(), gate()];
+  await page.route(/playlist-scheduler\?/, async (route) => {
+    const response = await route.fetch();
+    await reading.isOpen;
+    await route.fulfill({ response });
+  });
+  await page.route(/block$/, (route) => storing.isOpen.then(() => route.continue()));
+  const read = () => page.waitForResponse(/playlist-scheduler\?/);
+  await Promise.all([page.waitForRequest(/playlist-scheduler\?/), page.evaluate(`dispatchEvent(new Event('focus'))`)]);
+  await titleOn(page).fill('Summer');
+  await store(page);
+  await titleOn(page).fill('Summer fête');
+  const stored = page.waitForResponse(/block$/);
+  storing.open();
+  await (await stored).finished();
+  const late = read();
+  reading.open();
+  await late;
+  await read();
+  assert.equal(await page.getByRole('button', { name: 'Take theirs' }).count(), 0);
+  assert.equal(await titleOn(page).inputValue(), 'Summer fête');
   await page.context().close();
 });
 
@@ -238,6 +268,25 @@ test('whoever books by keys, and for another week, is shown the booking and stan
   assert.ok(await page.getByRole('radio', { name: 'Turquoise' }).isChecked());
   await page.getByRole('button', { name: 'Close' }).press('Enter');
   await page.locator('.booking:focus', { hasText: 'Far away' }).waitFor();
+  await page.context().close();
+});
+
+test('a rundown that was edited since is not opened anew before the page knows of it', async () => {
+  await book({ name: 'Quiz', startTime: '06:00', endTime: '07:00', playlist: [{ id: 1 }] });
+  const page = await open();
+  const form = page.locator('.booking-form');
+  const anew = form.getByRole('button', { name: 'Open in controller' });
+  await bookingOn(page, 'Quiz').click();
+  await anew.click();
+  await form.getByRole('button', { name: 'Open as edited' }).waitFor();
+  const countFiles = async () => (await get<string[]>('playlist/files')).length;
+  const files = await countFiles();
+  await slowLine(page, '**/api/settings/booking-*');
+  await page.reload();
+  await bookingOn(page, 'Quiz').click();
+  await anew.dispatchEvent('click');
+  await form.getByRole('button', { name: 'Open as edited' }).waitFor();
+  assert.equal(await countFiles(), files);
   await page.context().close();
 });
 

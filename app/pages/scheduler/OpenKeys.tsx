@@ -14,7 +14,8 @@ interface Props {
 
 /** A rundown that was opened before has been edited since, perhaps: both can be had. */
 export function OpenKeys({ rundown, name, as, attempt }: Props) {
-  const [before, setBefore] = useState<string | null>(null);
+  /** Undefined until it is known: what was edited would be opened without that. */
+  const [before, setBefore] = useState<string | null>();
   const { key, playlist } = rundown;
   useEffect(() => void findOpenedBefore(key).then(setBefore, () => setBefore(null)), [key]);
   const open = (run: () => Promise<unknown>) => {
@@ -32,7 +33,7 @@ export function OpenKeys({ rundown, name, as, attempt }: Props) {
       <button
         type="button"
         className="button"
-        disabled={!playlist.length}
+        disabled={before === undefined || !playlist.length}
         onClick={() => open(async () => setBefore(await openAnew(rundown)))}
       >
         {before ? `Open as ${as}` : 'Open in controller'}

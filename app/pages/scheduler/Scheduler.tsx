@@ -9,7 +9,7 @@ import { type Calendar, type Draft, type Scope, timeOf } from './model.ts';
 import { ask, open, opened, settle } from './opened.ts';
 import { Question } from './Question.tsx';
 import { SpareRundown } from './SpareRundown.tsx';
-import { DAYS, look, schedule, show } from './state.ts';
+import { changeCalendar, DAYS, schedule, show } from './state.ts';
 import { Week } from './Week.tsx';
 
 export function Scheduler() {
@@ -34,11 +34,7 @@ export function Scheduler() {
 
   if (!calendar) return <p className="foot">{problem ? `▲ ${problem}` : 'Reading the calendar…'}</p>;
 
-  const change = (run: () => Promise<unknown>, done: string) =>
-    attempt(async () => {
-      await run();
-      await look();
-    }, done);
+  const change = (run: () => Promise<unknown>, done: string) => attempt(() => changeCalendar(run), done);
   const save = (booking: Draft, edits: Partial<Draft>): Promise<void> =>
     change(async () => {
       const { id } = await saveBlock(booking, edits, formNameOf(booking.id, turn)).catch((error) => {

@@ -40,6 +40,7 @@ export function SpareRundown({ calendar, change, attempt }: Props) {
       )}
       {fallback && (
         <OpenKeys
+          key={place.teamId}
           rundown={{ key: `fallback-${place.teamId ?? 'own'}`, title: fallback.name, playlist: fallback.playlist }}
           name={fallback.name}
           as="chosen"

@@ -18,6 +18,8 @@ let question = { scope: 'team' as Scope, first: formatDateKeyFromDate(new Date()
 /** What is being looked up, and whether somebody asked for it again meanwhile. */
 let underWay: typeof question | null = null;
 let isOutdated = false;
+/** What is being changed here, or was last. */
+let change: Promise<unknown> = Promise.resolve();
 
 export function show(scope: Scope, first: string): void {
   question = { scope, first, days: DAYS };
@@ -32,13 +34,24 @@ export async function look(): Promise<void> {
   underWay = about;
   while (isOutdated && about === question) {
     isOutdated = false;
+    await change;
+    const last = change;
     const news = await readCalendar(about, schedule.get().calendar).then(
       (calendar) => ({ calendar, problem: '' }),
       (error) => ({ problem: wordsOf(error) }),
     );
-    if (about === question) schedule.set(news);
+    // From before a change, it would pass for a colleague's.
+    if (about === question && last === change) schedule.set(news);
   }
   if (underWay === about) underWay = null;
+}
+
+/** Changes the calendar, and shows what it has then. */
+export async function changeCalendar(run: () => Promise<unknown>): Promise<void> {
+  const done = run();
+  change = done.catch(() => {});
+  await done;
+  await look();
 }
 
 let told: Pick<Show, 'order' | 'runs'> = { order: [], runs: {} };
