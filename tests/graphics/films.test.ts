@@ -188,7 +188,7 @@ test('what the network loses of the page is fetched again', async (t) => {
 });
 
 function isOfBrowser(command: string): boolean {
-  return command.includes(`--user-data-dir=${join(memoryFolder(), `torva-export-${new URL(server.url).port}-`)}`);
+  return command.includes(`--user-data-dir=${join(memoryFolder(), `torva-export-${new URL(server.url).port}.`)}`);
 }
 
 test('a film is the same when the browser loses its graphics process on the way', async () => {
