@@ -41,7 +41,8 @@ export async function look(): Promise<void> {
       (error) => ({ problem: wordsOf(error) }),
     );
     // From before a change, it would pass for a colleague's.
-    if (about === question && last === change) schedule.set(news);
+    if (last !== change) isOutdated = true;
+    else if (about === question) schedule.set(news);
   }
   if (underWay === about) underWay = null;
 }

@@ -6,12 +6,16 @@ import { type ChatEntry, clearTeamHistory, loadTeamHistory, sendChatMessage } fr
 export function useTeamChat() {
   const [teamId, setTeamId] = useState<number>();
   const [entries, setEntries] = useState<ChatEntry[]>([]);
-  useEffect(() => void findActiveTeam().then((team) => setTeamId(team?.id)), []);
   useEffect(() => {
-    if (!teamId) return;
-    // Who writes at once has sent something before it comes.
-    void loadTeamHistory(teamId).then((earlier) => setEntries((sent) => [...earlier, ...sent]));
-  }, [teamId]);
+    const openChat = async () => {
+      const team = await findActiveTeam();
+      if (!team) return;
+      // What is sent before the earlier messages have come would be missing, or stand there twice.
+      setEntries(await loadTeamHistory(team.id));
+      setTeamId(team.id);
+    };
+    void openChat();
+  }, []);
 
   /** Tells whether it got there. */
   const send = async (text: string): Promise<boolean> => {
