@@ -3,6 +3,7 @@ import { after, before, test } from 'node:test';
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { connectPage, postJson, registerAccount, type TestAccount } from '../support/accounts.ts';
 import { pressKey } from '../support/atController.ts';
+import { gate } from '../support/gate.ts';
 import { launchBrowser } from '../support/launchBrowser.ts';
 import { startDesk } from '../support/startDesk.ts';
 import { startTestServer, type TestServer } from '../support/startTestServer.ts';
@@ -215,6 +216,52 @@ test('prompters of any size read the same line, whoever steers', async () => {
   await late.getByText('Weather. Wind').waitFor();
   assert.equal(Math.round(await meet([first, late])), Math.round(weather) + 300);
   await Promise.all([...pages, late].map((page) => page.close()));
+});
+
+test('whoever steers the stage before his page has heard of it, or while it hears nothing, changes nothing else there', async () => {
+  const desk = await open('/controller', 1366, 768);
+  const timer = await open('/stage-timer');
+  const late = await studio.newPage();
+  let [channel, cut] = [gate(), () => {}];
+  await late.routeWebSocket(/socket.io/, async (socket) => {
+    await channel.isOpen;
+    socket.connectToServer();
+    const cutOthers = cut;
+    cut = () => [cutOthers(), socket.close()];
+  });
+  await late.goto(`${server.url}/controller`);
+  const panelOf = async (page: Page, tab: string) => {
+    await page.getByRole('tab', { name: tab }).click();
+    return page.getByRole('tabpanel').filter({ visible: true });
+  };
+  const speedAndSize = async (page: Page) => (await page.locator('.stepper b').allInnerTexts()).map(Number);
+  for (const [length, message] of [
+    ['42:00', 'Wrap up'],
+    ['43:00', 'Two more questions'],
+  ] as const) {
+    const lengthField = (await panelOf(desk, 'Timer')).getByLabel('Length');
+    await lengthField.fill(length);
+    await lengthField.press('Enter');
+    await timer.getByText(length, { exact: true }).waitFor();
+    const [speed, size] = (await speedAndSize(desk)) as [number, number];
+    await (await panelOf(desk, 'Prompter')).getByLabel('Size up').click();
+    while ((await speedAndSize(desk))[1] === size);
+    await (await panelOf(late, 'Timer')).getByLabel('Message to the stage').fill(message);
+    await late.keyboard.press('Enter');
+    const faster = (await panelOf(late, 'Prompter')).getByLabel('Speed up');
+    await faster.click();
+    channel.open();
+    await timer.getByText(message).waitFor();
+    assert.equal(await timer.getByText(length, { exact: true }).count(), 1);
+    while (String(await speedAndSize(late)) !== String(await speedAndSize(desk)));
+    await faster.click();
+    while ((await speedAndSize(desk))[0] === speed);
+    assert.deepEqual(await speedAndSize(desk), [speed + 5, size + 4]);
+    channel = gate();
+    cut();
+    await late.getByText('nothing is heard of other controllers').waitFor();
+  }
+  await Promise.all([desk, timer, late].map((page) => page.close()));
 });
 
 test("a team's prompter follows the last word, also when the one before was longer on its way", async () => {

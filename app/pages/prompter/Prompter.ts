@@ -47,6 +47,8 @@ export class Prompter {
   private travel?: Animation;
   private steps = 0;
   private toldAt = 0;
+  /** It has heard where the others are. What was done here before that counts less than what they say first. */
+  isAware = false;
 
   constructor(
     private readonly holder: HTMLElement,
@@ -81,11 +83,13 @@ export class Prompter {
 
   /** What another page said, or the own word coming back. */
   follow(steering: Steering, at: number): void {
+    const wasAware = this.isAware;
+    this.isAware = true;
     if (steering.sourceId === this.steering.sourceId) {
       this.toldAt = 0;
       return;
     }
-    if (Date.now() - this.toldAt < UNDER_WAY_MS || at < this.saidAt) return;
+    if (wasAware && (Date.now() - this.toldAt < UNDER_WAY_MS || at < this.saidAt)) return;
     this.take(steering, at);
   }
 

@@ -46,19 +46,18 @@ export const timeLeft = () => leftAt(stage.get().told, clock.now());
 
 // ---- what the operator does
 
-export function setTimer(change: Partial<Timer>): void {
-  const timer = { ...stage.get().told.timer, left: timeLeft(), ...change };
-  order({ timer });
-}
+export const setTimer = (change: Partial<Timer>) => order(() => ({ timer: timerWith(change) }));
+const timerWith = (change: Partial<Timer>): Timer => ({ ...stage.get().told.timer, left: timeLeft(), ...change });
 
 /** From now on, if the time is over already. */
-export function addMinutes(minutes: 1 | -1): void {
-  const { length } = stage.get().told.timer;
-  const left = Math.max(0, Math.max(0, timeLeft()) + minutes * 60);
-  setTimer({ left, length: length || left });
-}
+export const addMinutes = (minutes: 1 | -1) =>
+  order(() => {
+    const { length } = stage.get().told.timer;
+    const left = Math.max(0, Math.max(0, timeLeft()) + minutes * 60);
+    return { timer: timerWith({ left, length: length || left }) };
+  });
 
-export const showMessage = (message: string) => order({ message });
+export const showMessage = (message: string) => order(() => ({ message }));
 export const arrange = (arrangement: StageTimerLayout) => socket.emit('stage-timer:layout-update', arrangement);
 
 /** A prompter like any other, for the picture in the controller; it steers all of them. */
@@ -69,7 +68,13 @@ export const prompter = new Prompter(
   (steering) => socket.connected && socket.emit('prompter:local-update', steering),
 );
 
-const order = (change: Partial<StageState>) => tell(change, Math.max(Date.now(), stage.get().told.changedAt + 1));
+/** What was ordered before this page had heard how the displays stand: it tells them all of that again. */
+const waiting: (() => void)[] = [];
+
+function order(change: () => Partial<StageState>): void {
+  if (isAware) tell(change(), Math.max(Date.now(), stage.get().told.changedAt + 1));
+  else waiting.push(() => order(change));
+}
 
 function tell(change: Partial<StageState> = {}, changedAt = stage.get().told.changedAt): void {
   const state = { ...stateNow(), ...change, changedAt };
@@ -90,22 +95,32 @@ function keep(told: StageState & Told): void {
 
 // ---- what the studio's controllers and displays say
 
-let isServerAware = false;
+/** The server and this page know the same of the displays. */
+let isAware = false;
+
+function beAware(): void {
+  isAware = true;
+  for (const each of waiting.splice(0)) each();
+}
 
 /** Keeps this controller in step with the studio's displays, and them with the rundown. */
 export function followStage(): void {
   socket.on('connect', remindServer);
+  socket.on('disconnect', () => {
+    isAware = false;
+    prompter.isAware = false;
+  });
   socket.on('stage-timer:update', (said) => {
     const state = stageStateFrom(said);
     // What the displays can't read, they have to be told anew.
     if (!state) return tell();
     if (state.transport !== 'local') return;
     clock.hear(state.generatedAt);
-    isServerAware = true;
     const { told } = stage.get();
     // Another controller spoke before it had heard of the last order.
     if (state.changedAt < told.changedAt) tell();
     else keep(onTheSameCount(told, state));
+    beAware();
   });
   socket.on('stage-timer:layout', (said) => stage.set({ arrangement: arrangementFrom(said) }));
   socket.on('prompter:update', (said) => {
@@ -120,12 +135,12 @@ export function followStage(): void {
 
 /** The server forgets when it ends, and learns it again from here. */
 async function remindServer(): Promise<void> {
-  isServerAware = false;
   await clock.look();
   prompter.catchUp();
-  if (isServerAware) return;
+  if (isAware) return;
   arrange(stage.get().arrangement);
   tell();
+  beAware();
 }
 
 let known = '';
