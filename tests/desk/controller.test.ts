@@ -5,6 +5,7 @@ import type { Browser } from 'playwright-core';
 import sharp from 'sharp';
 import type { Socket } from 'socket.io-client';
 import { WINDOW_HELD } from '../../app/shared/desktop.ts';
+import { colourSchemes } from '../../app/shared/graphicColours.ts';
 import type { Show } from '../../app/shared/show.ts';
 import { ask, connectPage, postJson, registerAccount, type TestAccount } from '../support/accounts.ts';
 import { keepOnAir, lengthOn, pressKey } from '../support/atController.ts';
@@ -597,6 +598,28 @@ test('brand colours that are added before the others have been read leave those 
   await page.getByTitle('Remove #333333').waitFor();
   const { colours } = (await (await fetch(address)).json()) as { colours: string[] };
   assert.deepEqual(colours, ['#111111', '#222222', '#333333']);
+  await page.context().close();
+});
+
+test('whoever changes one colour while the stored ones are read again keeps the others', async () => {
+  const address = `${server.url}/api/settings/colors`;
+  const page = await (await browser.newContext(ON_SLOW_LINE)).newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('button', { name: 'Set up' }).click();
+  await page.getByRole('button', { name: 'Colours' }).click();
+  await page.getByRole('button', { name: 'Signal' }).first().click();
+  await slowLine(page, address);
+  const use = page.getByRole('button', { name: 'Use for all graphics' });
+  const read = page.waitForRequest((request) => request.method() === 'GET' && request.url() === address);
+  await use.click();
+  await read;
+  await page.getByLabel('Key', { exact: true }).first().fill('#abcdef');
+  await page.getByText('Graphics use these colours now').waitFor();
+  await use.click();
+  await page.locator('.go:disabled', { hasText: 'Use for all graphics' }).waitFor();
+  const { colors } = (await (await fetch(address)).json()) as { colors: object };
+  assert.deepEqual(colors, { ...colourSchemes.Signal, primary: '#abcdef' });
+  await postJson(address, { enabled: false });
   await page.context().close();
 });
 

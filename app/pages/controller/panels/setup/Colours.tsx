@@ -26,8 +26,8 @@ export function Colours() {
       post('/api/settings/colors', { colors, profileName, enabled }),
     );
     if (!saved) return;
-    setDraft(null);
     await reload();
+    setDraft((now) => (now === colors ? null : now)); // somebody may have gone on
     note(enabled ? 'Graphics use these colours now' : 'Graphics use their own colours now');
   };
   const keep = async (event: FormEvent) => {

@@ -15,8 +15,8 @@ export function NewsPalette() {
   const save = async () => {
     const stored = () => post('/api/settings/news-suite-package', { colours });
     if (!(await attempt('The palette was not stored', stored))) return;
-    setDraft(null);
     await reload();
+    setDraft((now) => (now === draft ? null : now)); // somebody may have gone on
     note('The News graphics of this rundown use this palette');
   };
   return (
