@@ -623,6 +623,26 @@ test('whoever changes one colour while the stored ones are read again keeps the 
   await page.context().close();
 });
 
+test('templates that are dragged one after the other on a slow line all stay where they were put', async () => {
+  const page = await (await browser.newContext(ON_SLOW_LINE)).newPage();
+  await page.goto(`${server.url}/controller`);
+  const thumb = (place: number) => page.locator('.thumbs button').nth(place);
+  const names = () => page.locator('.thumbs small').allTextContents();
+  await thumb(2).waitFor();
+  const [first, second, third] = await names();
+  await slowLine(page, /api\/(templates|settings\/template_order)$/);
+  for (const place of [1, 2]) {
+    const stored = page.waitForResponse('**/api/templates/order');
+    await thumb(place).dragTo(thumb(0));
+    await stored;
+  }
+  await page.reload();
+  await thumb(2).waitFor();
+  assert.deepEqual((await names()).slice(0, 3), [third, second, first]);
+  await postJson(`${server.url}/api/templates/order`, { order: [] });
+  await page.context().close();
+});
+
 test('a template that a colleague sent takes the place of an own one only when that is asked for', async () => {
   const packageOf = (name: string) =>
     rawZip(Object.entries(graphicFiles({ name })).map(([file, data]) => ({ name: file, data })));

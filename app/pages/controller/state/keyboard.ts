@@ -34,7 +34,9 @@ export function listenToKeys(onClearHeld: (held: boolean) => void): () => void {
   };
   const up = ({ key }: KeyboardEvent) => key === AIR_KEYS.clear && stopClearing();
   // A mouse click must not leave a button focused: Enter and Space would press it again.
-  const keepFocus = (event: MouseEvent) => isButton(event.target) && event.preventDefault();
+  // Without its press, nothing is dragged.
+  const keepFocus = (event: MouseEvent) =>
+    isButton(event.target) && !isDraggable(event.target) && event.preventDefault();
   // Whoever clicks a button, or ends a line with Enter, is done with the field: what is typed next is for the rundown.
   // One that was pressed by key keeps the focus, for the next press.
   const clicked = ({ target, detail }: MouseEvent) => isButton(target) && detail > 0 && leaveField();
@@ -57,6 +59,7 @@ export function listenToKeys(onClearHeld: (held: boolean) => void): () => void {
   window.addEventListener('mousedown', keepFocus, { signal });
   window.addEventListener('contextmenu', keepKeys, { signal });
   window.addEventListener('click', clicked, { capture: true, signal });
+  window.addEventListener('dragend', leaveField, { signal });
   window.addEventListener('keydown', entered, { signal });
   window.addEventListener('submit', () => isTyping(document.activeElement) && leaveField(), { signal });
   window.addEventListener('change', chosen, { signal });
@@ -66,6 +69,8 @@ export function listenToKeys(onClearHeld: (held: boolean) => void): () => void {
 export const isTyping = (target: EventTarget | null) =>
   target instanceof Element && target.matches('input, textarea, select');
 const isButton = (target: EventTarget | null) => target instanceof Element && target.closest('button') !== null;
+const isDraggable = (target: EventTarget | null) =>
+  target instanceof Element && target.closest('button[draggable=true]') !== null;
 
 function obey(command: Exclude<KeyCommand, { do: 'clear' }>): void {
   const { sheet } = desk.get();

@@ -47,7 +47,10 @@ async function install(template: File, overwrite: boolean) {
 /** Puts a template in front of another, for this operator. */
 export async function moveTemplate(moved: string, target: string): Promise<void> {
   if (moved === target) return;
-  const order = orderAfterDrop(desk.get().templates.values(), moved, target);
+  const { templates } = desk.get();
+  const order = orderAfterDrop(templates.values(), moved, target);
+  // At once: the next move begins with this one.
+  desk.set({ templates: new Map(order.map((filename) => [filename, templates.get(filename)!])) });
   await attempt('The order was not stored', () => post('/api/templates/order', { order }));
   await loadTemplates();
 }
