@@ -186,8 +186,11 @@ test('a track is found in the folder that its file was put into, and in a source
   const listed = (path: string) =>
     `JSON.parse(localStorage['torva-music']).tracks.some((track) => track.entry && track.path.endsWith('${path}'))`;
   const page = await open();
-  await page.locator('.sounds').getByRole('button', { name: 'Anthem' }).click();
+  const anthem = page.locator('.sounds').getByRole('button', { name: 'Anthem' });
+  await anthem.click();
   await page.waitForFunction(listed('Disk/Anthem.wav'));
+  await anthem.dragTo(page.locator('.tracks .row').first());
+  await page.waitForFunction(`JSON.parse(localStorage['torva-music']).tracks[0].name.startsWith('Anthem')`);
   await page.close();
   await fetch(`${sources}/${connection.id}/media-library`, {
     method: 'PATCH',

@@ -25,10 +25,14 @@ export function listenToKeys(): void {
       act();
     }
   });
-  // A click must not leave a button focused: Enter and Space would press it again.
+  // A click must not leave a button focused: Enter and Space would press it again. What is dragged needs its press first.
   window.addEventListener('mousedown', (event) => {
-    if (event.target instanceof Element && event.target.closest('button')) event.preventDefault();
+    if (event.target instanceof Element && event.target.closest('button:not([draggable=true])')) event.preventDefault();
   });
+  const letGo = ({ target }: Event) =>
+    target instanceof Element && target.closest<HTMLElement>('button[draggable=true]')?.blur();
+  window.addEventListener('click', (event) => event.detail > 0 && letGo(event));
+  window.addEventListener('dragend', letGo);
 }
 
 export const toggleKeys = () => desk.set({ sheet: desk.get().sheet === 'keys' ? null : 'keys' });
