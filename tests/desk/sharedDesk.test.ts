@@ -549,3 +549,43 @@ test('what is added and typed before a slow network has brought the rundown goes
   await post('clear-all', {});
   await controller.context().close();
 });
+
+test('colours that come late, or not at all, take nothing from those that a graphic is to have', async () => {
+  await post('playlist/import', { playlist: guests(2) });
+  const controller = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  await controller.goto(`${server.url}/controller`);
+  await row(controller, 'Guest 1').click();
+  const choose = (scheme: keyof typeof colourSchemes) =>
+    post('settings/colors', { colors: colourSchemes[scheme], enabled: true });
+  const coloursOnAir = (scheme: keyof typeof colourSchemes) =>
+    comesTo([colourSchemes[scheme]], async () =>
+      (await get<Show>('show')).items.map(([, { command }]) => command.colors),
+    );
+
+  const [held, isHeld] = [gate(), gate()];
+  const answerLate = async (route: Route) => {
+    const response = await route.fetch();
+    isHeld.open();
+    await held.isOpen;
+    await route.fulfill({ response });
+  };
+  await controller.route('**/settings/colors', answerLate, { times: 1 });
+  await choose('Signal');
+  await isHeld.isOpen;
+  const isRead = ['settings/colors', 'settings/subtitles', 'subtitle-offset', 'logos/white', 'logos/rgb'].map((path) =>
+    controller.waitForResponse((response) => response.url().endsWith(path)),
+  );
+  await Promise.all([choose('Daylight'), ...isRead]);
+  await answered(controller, /settings\/colors$/, async () => held.open());
+  await pressKey(controller, 'F1');
+  await coloursOnAir('Daylight');
+
+  await controller.route('**/settings/colors', (route) => route.abort(), { times: 1 });
+  await choose('Daylight');
+  await controller.getByText('The colours could not be read').waitFor();
+  await pressKey(controller, 'F3');
+  await airIs('2');
+  await coloursOnAir('Daylight');
+  await post('clear-all', {});
+  await controller.context().close();
+});

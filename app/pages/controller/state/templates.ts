@@ -1,23 +1,28 @@
 import { placeOf } from '../../../shared/templateNames.ts';
 import { ApiError, get, post, upload } from '../../shared/api.ts';
+import { newest } from '../../shared/newest.ts';
 import { attempt, note } from '../../shared/notices.ts';
 import { everydayFirst, orderAfterDrop } from '../model/buckets.ts';
 import type { Template } from '../model/templates.ts';
-import { desk } from './desk.ts';
+import { type Desk, desk } from './desk.ts';
+
+const keep = newest<Pick<Desk, 'bucketOrder' | 'templates'>>(desk.set);
 
 export async function loadTemplates(): Promise<void> {
-  await attempt('The templates could not be read', async () => {
-    const [list, order, buckets] = await Promise.all([
-      get<Template[]>('/api/templates'),
-      get<{ value: unknown }>('/api/settings/template_order'),
-      get<{ name: string }[]>('/api/buckets').catch(() => []), // strangers have none of their own
-    ]);
-    // The list names an HTML template after its file; its manifest knows better.
-    const named = list.map((template) => ({ ...template, name: template.templateDescriptor?.name ?? template.name }));
-    const sorted = order.value ? named : everydayFirst(named);
-    const bucketOrder = buckets.map(({ name }) => name);
-    desk.set({ bucketOrder, templates: new Map(sorted.map((template) => [template.filename, template])) });
-  });
+  await attempt('The templates could not be read', () => keep(readTemplates));
+}
+
+async function readTemplates() {
+  const [list, order, buckets] = await Promise.all([
+    get<Template[]>('/api/templates'),
+    get<{ value: unknown }>('/api/settings/template_order'),
+    get<{ name: string }[]>('/api/buckets').catch(() => []), // strangers have none of their own
+  ]);
+  // The list names an HTML template after its file; its manifest knows better.
+  const named = list.map((template) => ({ ...template, name: template.templateDescriptor?.name ?? template.name }));
+  const sorted = order.value ? named : everydayFirst(named);
+  const bucketOrder = buckets.map(({ name }) => name);
+  return { bucketOrder, templates: new Map(sorted.map((template) => [template.filename, template])) };
 }
 
 /** Adds the package of a template; one that has its name already gives way only when the operator says so. */

@@ -8,6 +8,7 @@ import type {
 import type { SourceFailure, SourceTest } from '../../../shared/switchers.ts';
 import { get, post, put, remove, wordsOf } from '../api.ts';
 import { desktop } from '../desktop.ts';
+import { newest } from '../newest.ts';
 import { attempt } from '../notices.ts';
 import { createStore } from '../store.ts';
 
@@ -47,12 +48,15 @@ export interface Tested {
   changed?: string;
 }
 
+const keep = newest<{ connections: Connection[] }>(({ connections: list }) => {
+  connections.set({ list });
+  void desktop?.publishSwitcherConnectionState({ status: 'ready', connections: list });
+});
+
 /** Every window of the desktop is told what came of it. */
 export async function readConnections(): Promise<void> {
   try {
-    const { connections: list } = await get<{ connections: Connection[] }>(ROOT);
-    connections.set({ list });
-    void desktop?.publishSwitcherConnectionState({ status: 'ready', connections: list });
+    await keep(() => get(ROOT));
   } catch (error) {
     const { list } = connections.get();
     void desktop?.publishSwitcherConnectionState({ status: 'error', connections: list, error: wordsOf(error) });
