@@ -5,6 +5,7 @@ import { setTimeout } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { Page, Route, WebSocketRoute } from 'playwright-core';
 import { colourSchemes } from '../../app/shared/graphicColours.ts';
+import type { CopySettings } from '../../app/shared/mediaCopies.ts';
 import type { Show } from '../../app/shared/show.ts';
 import { pressKey } from '../support/atController.ts';
 import { gate } from '../support/gate.ts';
@@ -587,5 +588,45 @@ test('colours that come late, or not at all, take nothing from those that a grap
   await airIs('2');
   await coloursOnAir('Daylight');
   await post('clear-all', {});
+  await controller.context().close();
+});
+
+test('what is changed while the change before is still being stored is kept as well', async () => {
+  const controller = await open('/controller');
+  await controller.getByRole('button', { name: 'Set up', exact: true }).click();
+  const setup = controller.getByRole('region', { name: 'Set up' });
+  const press = (name: string | RegExp) => setup.getByRole('button', { name }).first().click();
+  const hold = async (path: string) => {
+    const { isOpen, open } = gate();
+    await controller.route(path, (route) => isOpen.then(() => route.continue()));
+    return open;
+  };
+  await press('Connections');
+  await press('Local copies');
+  await setup.getByLabel('Most space in GiB').waitFor();
+  const storeSpace = await hold('**/record-cache');
+  await setup.getByLabel('Most space in GiB').fill('20');
+  await press('Play the copies');
+  storeSpace();
+  await comesTo([20, true], async () => {
+    const { limitGiB, vpnMode } = await get<CopySettings>('tricaster-connections/record-cache');
+    return [limitGiB, vpnMode];
+  });
+
+  await press(/^Sources/);
+  await press('Add a source');
+  await press(/ATEM/);
+  const name = setup.getByLabel('Name', { exact: true });
+  await setup.getByLabel('Address', { exact: true }).fill('127.0.0.1');
+  await name.fill('Studio');
+  const storeSource = await hold('**/tricaster-connections');
+  await name.press('Enter');
+  await name.fill('Studio 2');
+  storeSource();
+  await press('Save');
+  await comesTo(['Studio 2'], async () => {
+    const { connections } = await get<{ connections: { name: string }[] }>('tricaster-connections');
+    return connections.map((connection) => connection.name);
+  });
   await controller.context().close();
 });

@@ -1,8 +1,9 @@
 /** A road on which one task goes after another, in the order they came; none of them may throw. */
-export function inOrder(): (task: () => Promise<unknown>) => Promise<unknown> {
+export function inOrder(): <Result>(task: () => Promise<Result>) => Promise<Result> {
   let last: Promise<unknown> = Promise.resolve();
   return (task) => {
-    last = last.then(task);
-    return last;
+    const done = last.then(task);
+    last = done;
+    return done;
   };
 }

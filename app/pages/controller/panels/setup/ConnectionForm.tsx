@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useRef, useState } from 'react';
 import { desktop } from '../../../shared/desktop.ts';
 import {
   connections,
@@ -17,9 +17,12 @@ import { SourceField } from './SourceField.tsx';
 import { SourceHead } from './SourceHead.tsx';
 import { KINDS } from './sourceKinds.ts';
 
+/** What the page of the sources shows. */
+export type Open = 'list' | 'add' | Entered;
+
 interface Props {
   entered: Entered;
-  change: (entered: Entered) => void;
+  change: (entered: Entered | ((now: Open) => Open)) => void;
   back: () => void;
 }
 
@@ -27,6 +30,8 @@ interface Props {
 export function ConnectionForm({ entered, change, back }: Props) {
   const { id, sourceType } = entered;
   const [credentials, setCredentials] = useState(NOTHING);
+  const latest = useRef(entered);
+  latest.current = entered;
   const [reviewing, setReviewing] = useState<AddressName | null>(null);
   const stored = connections.use((state) => state.list.find((connection) => connection.id === id));
   const isLibrary = sourceType === 'record_library';
@@ -36,8 +41,11 @@ export function ConnectionForm({ entered, change, back }: Props) {
     const auth = authOf(credentials);
     const connection = await storeConnection({ ...next, ...(auth && { auth }) });
     if (!connection) return;
-    setCredentials(NOTHING);
-    change(connection);
+    setCredentials((now) => (now === credentials ? NOTHING : now));
+    // Somebody may have typed on, or gone to another source.
+    change((now) =>
+      now === next ? connection : now === latest.current ? { ...latest.current, id: connection.id } : now,
+    );
     await testConnection(connection);
   };
   const save = (event: FormEvent) => {

@@ -7,13 +7,11 @@ import {
   loadConnections,
   testConnection,
 } from '../../../shared/media/connections.ts';
-import { ConnectionForm } from './ConnectionForm.tsx';
+import { ConnectionForm, type Open } from './ConnectionForm.tsx';
 import { LocalCopies } from './LocalCopies.tsx';
 import { routeName } from './RouteLock.tsx';
 import { SharedPool } from './SharedPool.tsx';
 import { KINDS } from './sourceKinds.ts';
-
-type Open = 'list' | 'add' | Entered;
 
 const PARTS = { sources: 'Sources', pool: 'Shared pool', copies: 'Local copies' };
 

@@ -34,19 +34,14 @@ export function LocalCopies() {
           className="input short"
           label="Most space in GiB"
           value={String(limitGiB)}
-          save={(text) => setSpace({ limitGiB: Number(text), vpnMode })}
+          save={(text) => setSpace({ limitGiB: Number(text) })}
         />
         <small>GiB</small>
       </div>
       {pendingCleanup && <small>More than that is in use. It goes as soon as nothing plays from it.</small>}
       <div className="line">
         <span className="label">VPN mode</span>
-        <button
-          type="button"
-          className="button"
-          aria-pressed={vpnMode}
-          onClick={() => setSpace({ limitGiB, vpnMode: !vpnMode })}
-        >
+        <button type="button" className="button" aria-pressed={vpnMode} onClick={() => setSpace({ vpnMode: !vpnMode })}>
           Play the copies
         </button>
         <small>Nobody asks the source, which may be slow, away or newer.</small>
