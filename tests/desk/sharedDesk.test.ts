@@ -10,6 +10,7 @@ import type { Show } from '../../app/shared/show.ts';
 import { pressKey } from '../support/atController.ts';
 import { gate } from '../support/gate.ts';
 import { answered, files, openSharedDesk, row, title } from '../support/sharedDesk.ts';
+import { ON_SLOW_LINE, slowLine } from '../support/slowLine.ts';
 import { untilAnswered } from '../support/untilAnswered.ts';
 
 const { server, operator, browser, open, get, post, book, savedRundowns, settled, close } = await openSharedDesk();
@@ -111,7 +112,7 @@ test('an outside control opens a saved rundown as what it is: with its colours, 
 
 test('a controller that is being loaded misses nothing that a colleague does meanwhile', async () => {
   const add = (f0: string) => post('playlist/add', { template: 'RU3/RU3.html', fields: 'f0', f0 });
-  const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  const page = await (await browser.newContext(ON_SLOW_LINE)).newPage();
   const opening = new Promise<WebSocketRoute>((asked) => page.routeWebSocket(/socket.io/, asked));
   const readTooEarly = async (route: Route) => {
     const response = await route.fetch();
@@ -535,12 +536,8 @@ test('a word that no server stores goes on air all the same, and no key waits be
 
 test('what is added and typed before a slow network has brought the rundown goes on air as it was typed', async () => {
   await post('playlist/import', { playlist: guests(2) });
-  const controller = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
-  await controller.route('**/playlist/open', async (route) => {
-    const response = await route.fetch();
-    await setTimeout(1000);
-    await route.fulfill({ response });
-  });
+  const controller = await (await browser.newContext(ON_SLOW_LINE)).newPage();
+  await slowLine(controller, '**/playlist/open');
   await controller.goto(`${server.url}/controller`);
   await controller.getByRole('button', { name: 'Lower third', exact: true }).click();
   await controller.locator('.run li').nth(2).waitFor();
@@ -553,7 +550,7 @@ test('what is added and typed before a slow network has brought the rundown goes
 
 test('colours that come late, or not at all, take nothing from those that a graphic is to have', async () => {
   await post('playlist/import', { playlist: guests(2) });
-  const controller = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  const controller = await (await browser.newContext(ON_SLOW_LINE)).newPage();
   await controller.goto(`${server.url}/controller`);
   await row(controller, 'Guest 1').click();
   const choose = (scheme: keyof typeof colourSchemes) =>

@@ -11,7 +11,7 @@ import { GRAPHIC_MODULE, graphicFiles } from '../support/graphicFiles.ts';
 import { launchBrowser } from '../support/launchBrowser.ts';
 import { NO_COMPUTERS, plugInComputer } from '../support/otherComputer.ts';
 import { rawZip } from '../support/rawZip.ts';
-import { slowLine } from '../support/slowLine.ts';
+import { ON_SLOW_LINE, slowLine } from '../support/slowLine.ts';
 import { signInOnDesktop, startDesk } from '../support/startDesk.ts';
 import type { TestServer } from '../support/startTestServer.ts';
 import { stayOnPage } from '../support/stayOnPage.ts';
@@ -144,7 +144,7 @@ test('one film is made at a time, each can be cancelled, and a window that is op
 test('a film that is asked for at once has the colours of the station', async () => {
   const setting = `${server.url}/api/settings/colors`;
   await postJson(setting, { colors: { ground: '#123456' }, enabled: true });
-  const page = await (await browser.newContext()).newPage();
+  const page = await (await browser.newContext(ON_SLOW_LINE)).newPage();
   await slowLine(page, setting);
   await page.route('**/api/record', (route) => route.abort()); // nobody needs the film
   await page.goto(`${server.url}/export-render.html`);

@@ -8,8 +8,6 @@ import type { SavedRundown } from './Diary.ts';
 import { launchBrowser } from './launchBrowser.ts';
 import { startDesk } from './startDesk.ts';
 
-export type SharedDesk = Awaited<ReturnType<typeof openSharedDesk>>;
-
 /** A desk at which several people sit, each with a browser window of his own. */
 export async function openSharedDesk() {
   const { server, operator } = await startDesk();

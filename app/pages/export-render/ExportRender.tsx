@@ -16,7 +16,7 @@ export function ExportRender() {
       {graphic ? (
         <NextFilm key={graphic.key} graphic={graphic} graphics={graphics} />
       ) : (
-        <p className="none">{scene.loaded && 'This rundown has no graphic yet.'}</p>
+        <p className="none">{scene.turn !== null && 'This rundown has no graphic yet.'}</p>
       )}
       <ExportList />
     </>

@@ -1,9 +1,9 @@
-/** A road on which one task goes after another, in the order they came; none of them may throw. */
+/** A road on which one task goes after another, in the order they came. One that fails holds up none. */
 export function inOrder(): <Result>(task: () => Promise<Result>) => Promise<Result> {
   let last: Promise<unknown> = Promise.resolve();
   return (task) => {
     const done = last.then(task);
-    last = done;
+    last = done.catch(() => {});
     return done;
   };
 }

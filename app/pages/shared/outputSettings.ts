@@ -1,5 +1,6 @@
 import type { DesktopBridge } from '../../page-bridge.ts';
 import type { NdiBufferSettings, NdiStatus } from '../../shared/outputs.ts';
+import { inOrder } from './inOrder.ts';
 import { readKept, writeKept } from './kept.ts';
 
 /** The engine forgets with the desktop what the mixer set; this computer's browser keeps it. */
@@ -18,23 +19,20 @@ export function settingsIn({ outputs }: NdiStatus): NdiBufferSettings | null {
   return { mode, adaptive, targetBufferMs, outputs: Object.fromEntries(each) };
 }
 
-let changing: Promise<unknown> = Promise.resolve();
+const road = inOrder();
 
 /**
  * Whatever is missing in the settings goes back to what it was at first, so it is always all of them. Each change builds
  * on the one before, which a page may not have heard of yet.
  */
-export function changeSettings(
+export const changeSettings = (
   desktop: DesktopBridge,
   change: (inForce: NdiBufferSettings) => NdiBufferSettings,
-): Promise<void> {
-  const changed = changing.then(async () => {
+): Promise<void> =>
+  road(async () => {
     const inForce = settingsIn(await desktop.getNdiStatus());
     if (inForce) writeKept(SETTINGS, await desktop.setNdiBufferSettings(change(inForce)));
   });
-  changing = changed.catch(() => {});
-  return changed;
-}
 
 export const areClipsHeardHere = () => localStorage.getItem(HEARD_HERE) === 'true';
 

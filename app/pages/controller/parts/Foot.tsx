@@ -51,9 +51,9 @@ function LastError() {
 function Message() {
   const state = desk.use((all) => all);
   const { notice } = foot.use((all) => all);
-  const { contact, connected, loaded, losses, rows, templates } = state;
+  const { contact, connected, losses, rows, templates, turn } = state;
   if (!contact) return <span className="warn">▲ The server is away. Trying again.</span>;
-  if (!connected && loaded && !notice?.problem)
+  if (!connected && turn !== null && !notice?.problem)
     return <span className="warn">▲ The keys work, but nothing is heard of other controllers. Trying again.</span>;
   const [lost = '', loss] = [...losses].at(-1) ?? [];
   const said = notice ?? loss;

@@ -74,7 +74,7 @@ export function Rundown() {
       <ol ref={list} onClick={click} onDragOver={over} onDragLeave={() => setDrop(null)} onDrop={dropped}>
         {lines.map((line) => draw(line, state, drop))}
       </ol>
-      {state.loaded && !lines.length && (
+      {state.turn !== null && !lines.length && (
         <p className="empty">
           <b>This rundown is empty</b>
           Choose a template on the right, or press <kbd>/</kbd> to find one.

@@ -21,8 +21,6 @@ export interface Step {
 export type Sheet = 'files' | 'keys' | 'setup' | 'fill' | 'file' | null;
 
 export interface Desk extends Scene, OutputStates {
-  /** The rundown has been read once. */
-  loaded: boolean;
   /** It has been found out what is on air. */
   isAware: boolean;
   /** What any controller put on air last: a window that is opened anew begins there. */
@@ -72,7 +70,6 @@ export interface Team {
 }
 
 export const desk = createStore<Desk>({
-  loaded: false,
   silent: [],
   muted: [],
   isAware: false,

@@ -36,7 +36,7 @@ export function listenToKeys(onClearHeld: (held: boolean) => void): () => void {
   // A mouse click must not leave a button focused: Enter and Space would press it again.
   // Without its press, nothing is dragged.
   const keepFocus = (event: MouseEvent) =>
-    isButton(event.target) && !isDraggable(event.target) && event.preventDefault();
+    event.target instanceof Element && event.target.closest('button:not([draggable=true])') && event.preventDefault();
   // Whoever clicks a button, or ends a line with Enter, is done with the field: what is typed next is for the rundown.
   // One that was pressed by key keeps the focus, for the next press.
   const clicked = ({ target, detail }: MouseEvent) => isButton(target) && detail > 0 && leaveField();
@@ -69,8 +69,6 @@ export function listenToKeys(onClearHeld: (held: boolean) => void): () => void {
 export const isTyping = (target: EventTarget | null) =>
   target instanceof Element && target.matches('input, textarea, select');
 const isButton = (target: EventTarget | null) => target instanceof Element && target.closest('button') !== null;
-const isDraggable = (target: EventTarget | null) =>
-  target instanceof Element && target.closest('button[draggable=true]') !== null;
 
 function obey(command: Exclude<KeyCommand, { do: 'clear' }>): void {
   const { sheet } = desk.get();

@@ -8,7 +8,7 @@ import { askForRows } from './runs.ts';
 
 const alarm = new Worker(new URL('./alarm.worker.ts', import.meta.url), { type: 'module' });
 
-const PARTS = ['runs', 'rows', 'loaded', 'contact'] as const;
+const PARTS = ['runs', 'rows', 'turn', 'contact'] as const;
 
 /** Timelines go on by themselves. What has a length the server takes out. */
 export function keepTime(): void {
@@ -29,11 +29,11 @@ const asking = new Set<string>();
 const momentOf = (id: string, run: Run) => nextMoment(groupOf(desk.get().rows, id), run, askedAt.get(run.id));
 
 function setAlarm(): void {
-  const { runs, loaded, contact } = desk.get();
+  const { runs, turn, contact } = desk.get();
   const waiting = Object.entries(runs).filter(([, run]) => !asking.has(run.id));
   const next = Math.min(...waiting.map(([id, run]) => momentOf(id, run)));
   // A timeline without its rows would be over at once.
-  alarm.postMessage(loaded && contact && Number.isFinite(next) ? next - steady() : null);
+  alarm.postMessage(turn !== null && contact && Number.isFinite(next) ? next - steady() : null);
 }
 
 function act(): void {

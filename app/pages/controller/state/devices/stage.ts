@@ -69,11 +69,11 @@ export const prompter = new Prompter(
 );
 
 /** What was ordered before this page had heard how the displays stand: it tells them all of that again. */
-const waiting: (() => void)[] = [];
+const waiting: (() => Partial<StageState>)[] = [];
 
 function order(change: () => Partial<StageState>): void {
   if (isAware) tell(change(), Math.max(Date.now(), stage.get().told.changedAt + 1));
-  else waiting.push(() => order(change));
+  else waiting.push(change);
 }
 
 function tell(change: Partial<StageState> = {}, changedAt = stage.get().told.changedAt): void {
@@ -100,7 +100,7 @@ let isAware = false;
 
 function beAware(): void {
   isAware = true;
-  for (const each of waiting.splice(0)) each();
+  waiting.splice(0).forEach(order);
 }
 
 /** Keeps this controller in step with the studio's displays, and them with the rundown. */
@@ -150,7 +150,7 @@ let known = '';
  * window prepares a next graphic of its own; the one that was used last says which it is.
  */
 export async function tellRundown(): Promise<void> {
-  if (!desk.get().loaded || !socket.connected) return;
+  if (desk.get().turn === null || !socket.connected) return;
   const isInUse = await obeys();
   const { next: ownNext, ...shared } = scriptOf(desk.get());
   const rundown = isInUse ? { ...shared, next: ownNext } : shared;

@@ -13,9 +13,9 @@ export function select(key: string | null): void {
 
 /** A window that aims at nothing begins where the show stands, as soon as it knows that, or else at the top. */
 export function selectFirst(): void {
-  const { rows, selected, air, latest, loaded, isAware } = desk.get();
+  const { rows, selected, air, latest, isAware } = desk.get();
   const isThere = (key: string | null) => linesIn(rows).some((line) => line.key === key) || air.has(key ?? '');
-  if (!loaded || !isAware || !rows[0] || isThere(selected)) return;
+  if (!isAware || !rows[0] || isThere(selected)) return;
   outcome = isThere(latest) ? latest : keyOf(rows[0]);
   select(outcome);
 }

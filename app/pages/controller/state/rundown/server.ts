@@ -54,7 +54,7 @@ export function show(rows: Row[], also: Partial<Desk> = {}): void {
     const old = before.get(row.id);
     return old && same(old, now) ? old : now;
   });
-  desk.set({ ...also, rows: next, loaded: true });
+  desk.set({ ...also, rows: next });
 }
 
 function same(a: Row, b: Row): boolean {
