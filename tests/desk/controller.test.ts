@@ -403,15 +403,15 @@ test('a graphic that is on air when its timeline begins has its whole length the
 
 test('nothing that is done to the rows of a running timeline puts one on air', async () => {
   const playlist = ['Host', 'Guest', 'Last'].map((f0, at) => ({
-    ...{
-      id: at + 1,
-      f0,
-      duration: at === 2 ? 600 : 0,
-      template: 'RU3/RU3.html',
-      fields: 'f0',
-      placement: `96,${54 + 200 * at},top-left`,
-    },
-    ...{ bucketId: 'talk', bucketName: 'Talk', startOffset: at === 2 ? 600 : 0 },
+    id: at + 1,
+    f0,
+    duration: at === 2 ? 600 : 0,
+    template: 'RU3/RU3.html',
+    fields: 'f0',
+    placement: `96,${54 + 200 * at},top-left`,
+    bucketId: 'talk',
+    bucketName: 'Talk',
+    startOffset: at === 2 ? 600 : 0,
   }));
   await postJson(`${server.url}/api/playlist/import`, { playlist });
   const page = await browser.newPage();

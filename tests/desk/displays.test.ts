@@ -99,8 +99,14 @@ test('a stage timer is seen whole on a phone', async () => {
 
 test('the stage reads what is on air and comes next, whatever a second controller prepares', async () => {
   const rows = ['Ada', 'Bea', 'Cleo', 'Dora'].map((rowName, at) => ({
-    ...{ id: at + 1, rowName, f0: rowName, duration: 0, renderTarget: 1 },
-    ...{ template: 'RU3/RU3.html', fields: 'f0,f1', placement: `96,${54 + 90 * at},top-left` },
+    id: at + 1,
+    rowName,
+    f0: rowName,
+    duration: 0,
+    renderTarget: 1,
+    template: 'RU3/RU3.html',
+    fields: 'f0,f1',
+    placement: `96,${54 + 90 * at},top-left`,
   }));
   await postJson(`${server.url}/api/playlist/import`, { playlist: rows });
   const timer = await open('/stage-timer');

@@ -135,7 +135,13 @@ test('a team display that comes late sees what is live, and nothing once the tea
   assert.deepEqual(prompter, {
     type: 'torva-prompter-state',
     teamToken: token,
-    ...{ sourceId: 's', ownerId: 's', rowId: '', scrollRatio: 0, fontSize: 180, speed: 50, running: false },
+    sourceId: 's',
+    ownerId: 's',
+    rowId: '',
+    scrollRatio: 0,
+    fontSize: 180,
+    speed: 50,
+    running: false,
   });
 
   const late = io(server.url, { auth: { renderToken: token }, transports: ['websocket'], forceNew: true });

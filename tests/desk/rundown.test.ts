@@ -151,7 +151,10 @@ test('a saved rundown that is changed by its id leaves the desk as it is, and on
 test('rows that only a desktop carries out keep all that they say, wherever they go', async () => {
   const page = { action: 'web', url: 'tides.example/quay', priority: 1 };
   const cut = {
-    ...{ action: 'switcher', switcher: { id: 7, name: 'Truck desk' }, destination: 'preview', output: 'v2' },
+    action: 'switcher',
+    switcher: { id: 7, name: 'Truck desk' },
+    destination: 'preview',
+    output: 'v2',
     choice: { kind: 'layout', id: 'halves', name: 'Two halves' },
     sources: { input1: { id: 'input1', label: 'Guest' }, background: { id: 'black', label: 'Black' } },
   };

@@ -44,8 +44,14 @@ const ticker = {
   placement: '96,54,bottom-left',
 };
 const guest = (at: number) => ({
-  ...{ id: at + 1, f0: `Guest ${at + 1}`, startOffset: 4 * at, duration: 4 },
-  ...{ template: 'RU3/RU3.html', fields: 'f0,f1', placement: '96,242,bottom-left', bucketId: 'talk' },
+  id: at + 1,
+  f0: `Guest ${at + 1}`,
+  startOffset: 4 * at,
+  duration: 4,
+  template: 'RU3/RU3.html',
+  fields: 'f0,f1',
+  placement: '96,242,bottom-left',
+  bucketId: 'talk',
 });
 beforeEach(async () => {
   await postJson(`${server.url}/api/clear-all`, {});
@@ -297,8 +303,13 @@ test('while only the event channel is away, the keys work and the tally is right
 test('whatever keys are pressed, in whatever order, the desk says what both outputs show', async () => {
   const places = ['96,242,bottom-left', '96,242,bottom-left', '96,54,top-left', '96,54,top-right'];
   const playlist = Array.from({ length: 30 }, (_, at) => ({
-    ...{ id: at + 1, f0: `Guest ${at + 1}`, duration: at % 3 === 0 ? 2 : 0, placement: places[at % places.length] },
-    ...{ template: 'RU3/RU3.html', fields: 'f0,f1', renderTarget: [1, 2, 'both', 1][at % 4] },
+    id: at + 1,
+    f0: `Guest ${at + 1}`,
+    duration: at % 3 === 0 ? 2 : 0,
+    placement: places[at % places.length],
+    template: 'RU3/RU3.html',
+    fields: 'f0,f1',
+    renderTarget: [1, 2, 'both', 1][at % 4],
   }));
   await postJson(`${server.url}/api/playlist/import`, { playlist });
   const outputs = await Promise.all([1, 2].map((output) => open(`/${output}/${renderToken}?ndi=1`)));

@@ -247,8 +247,13 @@ test('typing into a row that a colleague deletes ends there; deletions come back
 
 const guests = (count: number) =>
   Array.from({ length: count }, (_, at) => ({
-    ...{ id: at + 1, f0: `Guest ${at + 1}`, duration: 0, renderTarget: 1 },
-    ...{ template: 'RU3/RU3.html', fields: 'f0,f1', placement: '96,242,bottom-left' },
+    id: at + 1,
+    f0: `Guest ${at + 1}`,
+    duration: 0,
+    renderTarget: 1,
+    template: 'RU3/RU3.html',
+    fields: 'f0,f1',
+    placement: '96,242,bottom-left',
   }));
 const keySays = (page: Page, says: RegExp) => page.getByRole('button', { name: says }).waitFor();
 async function comesTo(expected: unknown, read: () => Promise<unknown>): Promise<void> {

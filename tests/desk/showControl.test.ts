@@ -69,8 +69,10 @@ test('keys and outside systems reach the controller by render token, or read why
   assert.deepEqual([itemCount, await loaded], [1, { playlistId, items: (await get('playlist')).answer }]);
   const played = next('torvaconnect:play-item');
   assert.deepEqual(await command('play', { itemId: String(id) }), {
-    ...{ status: 'ok', message: 'Play command sent to Torva' },
-    ...{ itemId: id, template: 'NewsHeadline/wrapper.html' },
+    status: 'ok',
+    message: 'Play command sent to Torva',
+    itemId: id,
+    template: 'NewsHeadline/wrapper.html',
   });
   assert.deepEqual(await played, { itemId: id });
   const [changed] = await Promise.all([

@@ -44,13 +44,25 @@ after(async () => {
 });
 
 const timed = (id: number, startOffset: number, more: object) => ({
-  ...{ id, startOffset, duration: 0, renderTarget: 1, bucketId: 'quay', placement: '96,242,bottom-left', fields: '' },
+  id,
+  startOffset,
+  duration: 0,
+  renderTarget: 1,
+  bucketId: 'quay',
+  placement: '96,242,bottom-left',
+  fields: '',
   ...more,
 });
 const cut = (id: number, startOffset: number, name: string, switcher: object, input: object) =>
   timed(id, startOffset, {
-    ...{ template: '__info__', rowName: name, action: 'switcher', switcher, destination: 'program' },
-    ...{ choice: { kind: 'input', ...input }, sources: {}, output: '' },
+    template: '__info__',
+    rowName: name,
+    action: 'switcher',
+    switcher,
+    destination: 'program',
+    choice: { kind: 'input', ...input },
+    sources: {},
+    output: '',
   });
 const ROWS = [
   timed(1, 0, { template: 'RU3/RU3.html', fields: 'f0,f1', f0: 'Ada', rowName: 'Ada', duration: 2 }),

@@ -379,8 +379,14 @@ test('opened and saved again, a graphic has lost nothing', async () => {
         timelineKeyframes: [key(0, { plateWidthScale: 0 }, { label: 'closed' })],
       },
       {
-        ...{ id: 'name', type: 'text', name: 'Name', editableField: true, fieldName: 'name', content: 'Ada\nLovelace' },
-        ...{ textAnimation: { by: 'letter' }, dynamicBackground: { enabled: true, targetLayerId: 'plate' } },
+        id: 'name',
+        type: 'text',
+        name: 'Name',
+        editableField: true,
+        fieldName: 'name',
+        content: 'Ada\nLovelace',
+        textAnimation: { by: 'letter' },
+        dynamicBackground: { enabled: true, targetLayerId: 'plate' },
         timelineKeyframes: [key(0, { textProgress: 0 }, { properties: ['textProgress'], easing: [0, 1, 1, 0] })],
       },
       {

@@ -24,7 +24,10 @@ after(async () => {
 
 const ask = (route: string, body?: object) => askAt(server.url, route.replace(' ', ' /api/admin/mail/'), admin, body);
 const broadcast = (recipients: CampaignEntry['recipients']): CampaignEntry => ({
-  ...{ name: 'Autumn <notes>', subject: 'New this autumn', html: '<p>Hi {{name}}</p>', recipients },
+  name: 'Autumn <notes>',
+  subject: 'New this autumn',
+  html: '<p>Hi {{name}}</p>',
+  recipients,
 });
 const addressOf = (mail: ParsedMail) => (mail.to as AddressObject).value[0]!.address!;
 
@@ -78,7 +81,9 @@ test('a thousand readers get one mail each, though nobody waits, the server dies
 
   const closed = new AbortController();
   const waiting = fetch(`${server.url}/api/admin/mail/campaigns/send`, {
-    ...{ method: 'POST', signal: closed.signal, body: JSON.stringify(broadcast(readers)) },
+    method: 'POST',
+    signal: closed.signal,
+    body: JSON.stringify(broadcast(readers)),
     headers: { ...admin, 'Content-Type': 'application/json' },
   });
   await sent(100);

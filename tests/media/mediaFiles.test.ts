@@ -366,7 +366,10 @@ test('the row of a clip from elsewhere tells whether its copy is on this compute
   library.records.addAsset({ path: clip, duration: 4 });
   const { url, fingerprint } = library.addresses[0];
   await postJson(`${server.url}/api/tricaster-connections`, {
-    ...{ name: 'Archive', url, sourceType: 'record_library', certificateFingerprint: fingerprint },
+    name: 'Archive',
+    url,
+    sourceType: 'record_library',
+    certificateFingerprint: fingerprint,
     auth: `${library.username}:${library.password}`,
   });
   const page = await browser.newPage();

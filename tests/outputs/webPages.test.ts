@@ -84,12 +84,26 @@ async function until(colour: string): Promise<string[]> {
 }
 
 const graphic = (id: number, name: string) => ({
-  ...{ id, template: 'RU3/RU3.html', fields: 'f0,f1', placement: '96,242,bottom-left', duration: 0, renderTarget: 1 },
-  ...{ f0: name, rowName: name },
+  id,
+  template: 'RU3/RU3.html',
+  fields: 'f0,f1',
+  placement: '96,242,bottom-left',
+  duration: 0,
+  renderTarget: 1,
+  f0: name,
+  rowName: name,
 });
 const page = (id: number, path: string, more = {}) => ({
-  ...{ id, template: '__info__', fields: '', duration: 0, renderTarget: 1, rowName: `Page ${id}` },
-  ...{ action: 'web', url: siteUrl() + path, priority: -1, ...more },
+  id,
+  template: '__info__',
+  fields: '',
+  duration: 0,
+  renderTarget: 1,
+  rowName: `Page ${id}`,
+  action: 'web',
+  url: siteUrl() + path,
+  priority: -1,
+  ...more,
 });
 
 async function openController(...playlist: object[]): Promise<Page> {

@@ -14,7 +14,11 @@ test('the desk says that its database is damaged, and after the next start what 
   let { server } = await startDesk();
   t.after(() => server.stop());
   const playlist = Array.from({ length: ROWS }, (_, row) => ({
-    ...{ id: row + 1, template: 'RU3/RU3.html', fields: 'f0,f1', f0: `Guest ${row + 1}.`, f1: '.'.repeat(100) },
+    id: row + 1,
+    template: 'RU3/RU3.html',
+    fields: 'f0,f1',
+    f0: `Guest ${row + 1}.`,
+    f1: '.'.repeat(100),
   }));
   await postJson(`${server.url}/api/playlist/import`, { playlist });
   await server.kill();

@@ -63,8 +63,11 @@ export async function startTestServer({
     cwd: folder,
     env: {
       ...process.env,
-      ...{ HOME: folder, HOST: '127.0.0.1', PORT: '0' },
-      ...{ TORVA_DESKTOP: String(desktop), TORVA_MUSIC_DISCOVERY: 'false' },
+      HOME: folder,
+      HOST: '127.0.0.1',
+      PORT: '0',
+      TORVA_DESKTOP: String(desktop),
+      TORVA_MUSIC_DISCOVERY: 'false',
       ...env,
     },
   });

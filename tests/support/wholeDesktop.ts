@@ -24,8 +24,11 @@ export function startDesktop(home: string, env: NodeJS.ProcessEnv): WholeDesktop
   const child = spawn(process.execPath, [...UNTIL_TEST_ENDS, main], {
     env: {
       ...process.env,
-      ...{ HOME: home, DISPLAY: '', WAYLAND_DISPLAY: '' },
-      ...{ TORVA_ACCOUNT_HOST: '', TORVA_MUSIC_DISCOVERY: 'false' },
+      HOME: home,
+      DISPLAY: '',
+      WAYLAND_DISPLAY: '',
+      TORVA_ACCOUNT_HOST: '',
+      TORVA_MUSIC_DISCOVERY: 'false',
       ...env,
     },
   });

@@ -50,13 +50,20 @@ export function readMusicState(told: unknown): MusicState {
 }
 
 const readNow = ({ name, mediaId, seconds, position, isPaused, outputs, index }: Told): MusicNow => ({
-  ...{ name: text(name), mediaId: text(mediaId), seconds: number(seconds), position: number(position) },
-  ...{ isPaused: isPaused === true, index: number(index, -1) },
+  name: text(name),
+  mediaId: text(mediaId),
+  seconds: number(seconds),
+  position: number(position),
+  isPaused: isPaused === true,
+  index: number(index, -1),
   outputs: list(outputs).filter((output) => typeof output === 'number'),
 });
 
 export const readTrack = ({ name, from, seconds, mediaId, playedAt, problem }: Told): ListedTrack => ({
-  ...{ name: text(name), from: text(from), seconds: number(seconds), mediaId: text(mediaId) },
+  name: text(name),
+  from: text(from),
+  seconds: number(seconds),
+  mediaId: text(mediaId),
   ...(number(playedAt) && { playedAt: number(playedAt) }),
   ...(text(problem) && { problem: text(problem) }),
 });

@@ -89,8 +89,12 @@ export function withPlate(document: DesignerDocument, text: DesignerLayer, recta
   const whole = wholePlate(box, middle);
   const minWidth = Math.round(box.width);
   const plated = withPlateSettings(document, text.id, {
-    ...{ enabled: true, targetLayerId: rectangle.id, paddingX },
-    ...{ minWidth, maxWidth: Math.max(minWidth, roomFrom(box.x)), minHeight: whole.height },
+    enabled: true,
+    targetLayerId: rectangle.id,
+    paddingX,
+    minWidth,
+    maxWidth: Math.max(minWidth, roomFrom(box.x)),
+    minHeight: whole.height,
     ...(whole.edge && { plateOriginY: whole.edge }),
     overflow: dynamicBackground.enabled ? dynamicBackground.overflow : 'auto-fit',
   });

@@ -131,7 +131,12 @@ export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpBroadcastS
   private tellConnecting({ streamName, server, outputId }: RtmpConfig): void {
     this.change({
       ...firstStatus(this.platform),
-      ...{ state: 'connecting', streamName, server, outputId, hasStreamKey: true, message: 'Connecting…' },
+      state: 'connecting',
+      streamName,
+      server,
+      outputId,
+      hasStreamKey: true,
+      message: 'Connecting…',
     });
     this.logger.info?.('[RTMP] Connecting broadcast', { outputId });
   }

@@ -72,7 +72,9 @@ export class MusicRelay {
       if (isReplaced || socketId === socket.id) this.musicDevices.delete(socketId);
     }
     this.musicDevices.set(socket.id, {
-      ...{ deviceId, socketId: socket.id, roomName },
+      deviceId,
+      socketId: socket.id,
+      roomName,
       name: asText(name).slice(0, 80) || 'Torva Music Player',
       platform: asText(platform).slice(0, 40),
       networkEligible: isOnThisComputer(socket),

@@ -33,7 +33,9 @@ export function identify(handshake: Handshake, container: AppContainer): Identif
   const rooms = isLocalDisplay ? [...belonging.rooms, LOCAL_DISPLAY_ROOM] : belonging.rooms;
   return {
     ...belonging,
-    ...{ isLocalDisplay, rooms, connectedAt: performance.now() },
+    isLocalDisplay,
+    rooms,
+    connectedAt: performance.now(),
     ...((output === 1 || output === 2) && { output, isPainted: isPainted === true && !belonging.isTeamBroadcast }),
   };
 }

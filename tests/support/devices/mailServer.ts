@@ -43,8 +43,13 @@ export const senderAt = ({
   imapPort,
 }: Pick<MailServerStandIn, 'email' | 'password' | 'smtpPort' | 'imapPort'>) => ({
   email,
-  ...{ smtpHost: LOOPBACK, smtpPort, smtpPassword: password },
-  ...{ imapHost: LOOPBACK, imapPort, imapSecure: false, imapPassword: password },
+  smtpHost: LOOPBACK,
+  smtpPort,
+  smtpPassword: password,
+  imapHost: LOOPBACK,
+  imapPort,
+  imapSecure: false,
+  imapPassword: password,
 });
 
 const portOf = (server: Server) => (server.address() as AddressInfo).port;

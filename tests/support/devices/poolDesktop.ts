@@ -16,8 +16,12 @@ export async function startPoolDesktop(home: string, port: number, poolPath: str
     stdio: ['ignore', printing, printing],
     env: {
       ...process.env,
-      ...{ TORVA_DESKTOP: 'true', TORVA_MUSIC_DISCOVERY: 'false' },
-      ...{ HOME: home, APPDATA: home, HOST: '127.0.0.1', PORT: String(port) },
+      TORVA_DESKTOP: 'true',
+      TORVA_MUSIC_DISCOVERY: 'false',
+      HOME: home,
+      APPDATA: home,
+      HOST: '127.0.0.1',
+      PORT: String(port),
     },
   });
   process.once('exit', () => desktop.kill());

@@ -31,7 +31,9 @@ export function cutIn(row: Row): Cut {
 
 /** What a row of the rundown keeps of a cut. */
 export const rowOfCut = (cut: Cut) => ({
-  ...{ template: INFO_TEMPLATE, fields: '', duration: 0 },
+  template: INFO_TEMPLATE,
+  fields: '',
+  duration: 0,
   ...({ action: 'switcher', ...cut } satisfies SwitcherRow),
 });
 

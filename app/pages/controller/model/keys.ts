@@ -30,8 +30,13 @@ type Pressed = Record<'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey' | 'repeat', 
   Record<'key' | 'code', string>;
 
 export const pressOf = (pressed: Pressed, typing: boolean): KeyPress => ({
-  ...{ key: commandKeyOf(pressed), typing, repeat: pressed.repeat, shift: pressed.shiftKey, alt: pressed.altKey },
-  ...{ ctrl: pressed.ctrlKey || pressed.metaKey, meta: pressed.metaKey },
+  key: commandKeyOf(pressed),
+  typing,
+  repeat: pressed.repeat,
+  shift: pressed.shiftKey,
+  alt: pressed.altKey,
+  ctrl: pressed.ctrlKey || pressed.metaKey,
+  meta: pressed.metaKey,
 });
 
 /** The keys that touch the air. */

@@ -463,7 +463,10 @@ describe('the bottom row', () => {
     const cut = (id: number, more: Partial<Row> = {}) =>
       row(id, {
         ...rowOfCut({
-          ...{ switcher: { id: 7, name: 'Van' }, destination: 'program', sources: {}, output: '' },
+          switcher: { id: 7, name: 'Van' },
+          destination: 'program',
+          sources: {},
+          output: '',
           choice: { kind: 'input', id: '4', name: 'Crane' },
         }),
         ...more,

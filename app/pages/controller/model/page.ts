@@ -12,7 +12,9 @@ const HIGHEST = 999;
 
 /** What a new row is until somebody types an address. */
 export const newPage = {
-  ...{ template: INFO_TEMPLATE, fields: '', duration: 0 },
+  template: INFO_TEMPLATE,
+  fields: '',
+  duration: 0,
   ...({ action: 'web', url: '', priority: LAYERS[0]!.value } satisfies WebPageRow),
 };
 
@@ -39,9 +41,14 @@ export const layerOf = (values: Record<string, unknown>) => LAYERS[isOver(values
 
 /** The desktop's window opens what its own row says: this tells the others. */
 export const pageCommand = (row: Row): GraphicCommand => ({
-  ...{ itemId: keyOf(row), template: '', action: 'web', animation: 'animate-in' },
-  ...{ url: addressIn(row), priority: priorityIn(row) },
-  ...{ hold: lengthOf(row), sentTo: row.renderTarget },
+  itemId: keyOf(row),
+  template: '',
+  action: 'web',
+  animation: 'animate-in',
+  url: addressIn(row),
+  priority: priorityIn(row),
+  hold: lengthOf(row),
+  sentTo: row.renderTarget,
 });
 
 /** What differs from the page that is shown, beside its length and outputs. */

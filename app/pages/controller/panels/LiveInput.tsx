@@ -24,7 +24,11 @@ export function LiveInputPanel() {
   return (
     <div className="live-input">
       <div className="watch">
-        {watched ? <Picture key={watched.name} {...{ receiver, watched }} /> : <Nothing count={sources.length} />}
+        {watched ? (
+          <Picture key={watched.name} receiver={receiver} watched={watched} />
+        ) : (
+          <Nothing count={sources.length} />
+        )}
       </div>
       <div className="list">
         {sources.map((source) => (

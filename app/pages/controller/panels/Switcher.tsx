@@ -70,7 +70,7 @@ export function SwitcherPanel() {
         </div>
       )}
       {capabilities &&
-        (shown === 'inputs' ? <Inputs capabilities={capabilities} /> : <Layouts {...{ capabilities }} />)}
+        (shown === 'inputs' ? <Inputs capabilities={capabilities} /> : <Layouts capabilities={capabilities} />)}
       {capabilities && (
         <div className="line">
           <button type="button" className="button" disabled={!choice || building !== null} onClick={toPreview}>

@@ -86,7 +86,9 @@ export function CutFields({ row, set }: Props) {
       >
         {capabilities && !isOffered && 'Not offered'}
       </Choose>
-      {cut.choice.kind !== 'input' && <Slots {...{ cut, capabilities, composition, set }} />}
+      {cut.choice.kind !== 'input' && (
+        <Slots cut={cut} capabilities={capabilities} composition={composition} set={set} />
+      )}
     </>
   );
 }
@@ -114,7 +116,7 @@ function Slots({ cut, capabilities, composition, set }: SlotsProps) {
           set({ sources: { ...cut.sources, [key]: { id, label: source.label } } });
         };
         return (
-          <Choose key={key} {...{ label, offered: all, choose }} value={known.id}>
+          <Choose key={key} label={label} offered={all} choose={choose} value={known.id}>
             {capabilities && !isOffered && 'Not offered'}
           </Choose>
         );

@@ -98,7 +98,10 @@ export function stateOf(
     next: next ? tracks.indexOf(next) : -1,
     gain,
     tracks: tracks.slice(0, MOST_TOLD).map(({ name, from, seconds, mediaId, playedAt, problem }) => ({
-      ...{ name, from, seconds, mediaId },
+      name,
+      from,
+      seconds,
+      mediaId,
       ...(playedAt && { playedAt }),
       ...(problem && { problem }),
     })),

@@ -58,7 +58,10 @@ export function Here() {
           {tracks.map((track, index) => (
             <TrackLine
               key={track.key}
-              {...{ index, track, state, file: fileOf(track) }}
+              index={index}
+              track={track}
+              state={state}
+              file={fileOf(track)}
               isChosen={track.key === chosen}
               remove={() => removeTrack(track.key)}
               onPointerDown={() => choose(track.key)}

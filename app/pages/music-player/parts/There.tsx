@@ -40,7 +40,10 @@ export function There({ watched }: { watched: string | null }) {
           {tracks.map((track, index) => (
             <TrackLine
               key={index}
-              {...{ index, track, state, file: fileOf(track) }}
+              index={index}
+              track={track}
+              state={state}
+              file={fileOf(track)}
               isFar
               isChosen={index === chosen}
               onPointerDown={() => network.set({ chosen: index })}

@@ -97,7 +97,11 @@ const positionOf = ({ audio, before }: Sound) => audio.currentTime + before;
 
 export const speakers = (): { music: NdiMusicTrack[]; musicEnds: MusicEnds } => ({
   music: [...sounds].map(([sourceId, sound]) => ({
-    ...{ sourceId, name: sound.name, isLeaving: isLeaving(sound), position: positionOf(sound), breaksOff: false },
+    sourceId,
+    name: sound.name,
+    isLeaving: isLeaving(sound),
+    position: positionOf(sound),
+    breaksOff: false,
     isHeard: sound.audio.currentTime > 0 && !sound.audio.paused,
     left: Number.isFinite(sound.audio.duration) ? sound.audio.duration - sound.audio.currentTime : null,
   })),

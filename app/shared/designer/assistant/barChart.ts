@@ -42,8 +42,13 @@ export function chartLayers({ id, bars, layout = LAYOUT, textColor = '#ffffff' }
         name: `Value ${label || i + 1}`,
         text: label ? `${words}\n${label}` : words,
         style: checked({
-          ...{ x: left - gap / 2, y: y + height, width: barWidth + gap, height: label ? labelHeight : lineHeight },
-          ...{ fontSize, fill: textColor, textAlign: 'center' },
+          x: left - gap / 2,
+          y: y + height,
+          width: barWidth + gap,
+          height: label ? labelHeight : lineHeight,
+          fontSize,
+          fill: textColor,
+          textAlign: 'center',
         }),
       },
     ];

@@ -28,7 +28,12 @@ const at = ({ durations, ...document }: DesignerDocument, id: string, time: numb
 test('a batch draws, changes, moves, groups and restacks, and gives a graphic that can be saved', () => {
   const after = run([
     {
-      ...{ type: 'create', id: 'role', layerType: 'text', name: 'Role', text: 'Guest', fieldName: 'role' },
+      type: 'create',
+      id: 'role',
+      layerType: 'text',
+      name: 'Role',
+      text: 'Guest',
+      fieldName: 'role',
       style: { x: 112, y: 940, fontSize: 30, fill: '#ffcc00', fontFamily: 'Noto Sans' },
     },
     { type: 'create', id: 'dot', layerType: 'rect', name: 'Dot', style: { width: 100, height: 50, radius: 10 } },

@@ -10,11 +10,9 @@ import { MicrosoftMailOAuth } from '../../services/mail/microsoft/MicrosoftMailO
 import { microsoftRoutes } from './microsoft.ts';
 
 const oauth = new MicrosoftMailOAuth({
-  ...{
-    MICROSOFT_MAIL_CLIENT_ID: 'torva',
-    MICROSOFT_MAIL_CLIENT_SECRET: 'secret',
-    PUBLIC_BASE_URL: 'https://torva.test',
-  },
+  MICROSOFT_MAIL_CLIENT_ID: 'torva',
+  MICROSOFT_MAIL_CLIENT_SECRET: 'secret',
+  PUBLIC_BASE_URL: 'https://torva.test',
 });
 const mail = {
   microsoft: oauth,
@@ -41,7 +39,9 @@ test('a browser comes back from Microsoft once, and is led to what came of it', 
 
   const leave = (headers: Record<string, string>) =>
     fetch(`${url}/connect`, {
-      ...{ method: 'POST', redirect: 'manual', headers },
+      method: 'POST',
+      redirect: 'manual',
+      headers,
       body: new URLSearchParams({ email: 'desk@outlook.example' }),
     });
   for (const foreign of [{}, { Origin: 'https://other.test' }]) {

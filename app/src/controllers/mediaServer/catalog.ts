@@ -54,8 +54,17 @@ export function catalogRoutes(mediaServer: MediaServerController, catalogService
         const ownKey = ownOnly === 'true' ? OWN_POOL : undefined;
         const sourceKey = sharedOnly === 'true' ? sourceKeyIn(request) : ownKey;
         const page = await catalogService.list({
-          ...{ userId: request.user!.id, query, type, sort, folder, favorite, directFolderOnly, limit, offset },
-          ...{ sharedOnly, sourceKey },
+          userId: request.user!.id,
+          query,
+          type,
+          sort,
+          folder,
+          favorite,
+          directFolderOnly,
+          limit,
+          offset,
+          sharedOnly,
+          sourceKey,
         });
         response.type('json').send(page);
       },

@@ -25,8 +25,14 @@ function player(source = server) {
   const { core, render1, diagnostics, hear } = soundingOutput(source);
   const tell = (action: NdiMusicCommand['action'], track = '', more: Partial<NdiMusicCommand> = {}) =>
     handleMusicAudioCommand(core, {
-      ...{ action, sourceId: `torva-music-player-${track}`, routes: ['render1'], gain: 1 },
-      ...{ connectionId: 1, path: `${track}.wav`, name: track, ...more },
+      action,
+      sourceId: `torva-music-player-${track}`,
+      routes: ['render1'],
+      gain: 1,
+      connectionId: 1,
+      path: `${track}.wav`,
+      name: track,
+      ...more,
     });
   const tracks = () => [...render1.sound.sources.values()];
   const isDecoded = () =>

@@ -12,6 +12,11 @@ export const musicOn = (output: NdiOutput): NdiMediaAudioSource[] =>
 /** What players and controllers are told of it. */
 export const musicStatus = (output: NdiOutput): NdiMusicTrack[] =>
   musicOn(output).map(({ id, name, position, hasBegun, isLeaving, ended, breaksOff, buffer }) => ({
-    ...{ sourceId: id, name, position, isHeard: hasBegun, isLeaving },
-    ...{ left: ended ? buffer.length / SECOND_BYTES : null, breaksOff },
+    sourceId: id,
+    name,
+    position,
+    isHeard: hasBegun,
+    isLeaving,
+    left: ended ? buffer.length / SECOND_BYTES : null,
+    breaksOff,
   }));

@@ -59,7 +59,10 @@ export function slowDown(core: EngineCore, output: NdiOutput, reason: string, at
     suggestion:
       'Reduce other CPU-heavy work or media complexity. Torva will raise the frame rate step by step after a sustained stable period.',
     details: {
-      ...{ output: output.id, previousFrameRate, frameRate, reason },
+      output: output.id,
+      previousFrameRate,
+      frameRate,
+      reason,
       audioLoopMaxLagMs: sound.lag.longest,
       eventLoopDelayP95Ms: core.eventLoopDelayP95Ms,
       captureWorkMaxMs: picture.work.longestLastSecond,

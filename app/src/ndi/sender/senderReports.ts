@@ -57,7 +57,10 @@ function audioSent(core: EngineCore, output: NdiOutput, { nativeSendMs, queueDep
       suggestion:
         'Compare native send duration with sender queue wait and video load to identify whether the NDI sender is the bottleneck.',
       details: {
-        ...{ output: id, nativeSendMs, queueDepth, queuePeak: sending.queue.queuePeak },
+        output: id,
+        nativeSendMs,
+        queueDepth,
+        queuePeak: sending.queue.queuePeak,
         audioLoopLagMs: sound.lag.newest,
       },
     });
@@ -104,8 +107,14 @@ function audioWaited(core: EngineCore, output: NdiOutput, report: Waited): void 
     suggestion:
       'Compare queue wait with native send duration and video load; a wait at or above 20 ms can disrupt continuous audio.',
     details: {
-      ...{ output: output.id, queueWaitMs, nativeSendMs: soundSend.newest, taskDurationMs, queueDepth },
-      ...{ queuePeak: queue.queuePeak, audioLoopLagMs: output.sound.lag.newest, senderVideoPending: onTheWay },
+      output: output.id,
+      queueWaitMs,
+      nativeSendMs: soundSend.newest,
+      taskDurationMs,
+      queueDepth,
+      queuePeak: queue.queuePeak,
+      audioLoopLagMs: output.sound.lag.newest,
+      senderVideoPending: onTheWay,
     },
   });
 }

@@ -104,8 +104,18 @@ export class Microphone {
     const { id: inputId, name, gain, muted, receivedBlocks, droppedBlocks, underflows, peak, lastPacketAt } = this;
     const bufferMs = Math.round(this.sound.frames / (SAMPLE_RATE / 1000));
     return {
-      ...{ outputId, inputId, active: true, name, gain, muted, bufferMs },
-      ...{ receivedBlocks, droppedBlocks, underflows, peak, lastPacketAt },
+      outputId,
+      inputId,
+      active: true,
+      name,
+      gain,
+      muted,
+      bufferMs,
+      receivedBlocks,
+      droppedBlocks,
+      underflows,
+      peak,
+      lastPacketAt,
     };
   }
 }

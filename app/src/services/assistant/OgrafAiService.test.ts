@@ -83,8 +83,13 @@ test('a key is sealed on disk, outlives the process, and is given to nobody but 
   assert.deepEqual(
     { ...service.config(user) },
     {
-      ...{ endpoint: `${groq.origin}/openai/v1`, model: 'openai/gpt-oss-20b', jsonMode: true, hasKey: false },
-      ...{ keyPersistence: 'encrypted', connectionStatus: 'untested', retryAfter: 0 },
+      endpoint: `${groq.origin}/openai/v1`,
+      model: 'openai/gpt-oss-20b',
+      jsonMode: true,
+      hasKey: false,
+      keyPersistence: 'encrypted',
+      connectionStatus: 'untested',
+      retryAfter: 0,
     },
   );
   assert.equal(useGroq().hasKey, true);

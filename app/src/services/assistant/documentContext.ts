@@ -30,7 +30,11 @@ export function contextOf(document: SentDocument, selection: string[], isCompact
   const { name, durations, layers } = document;
   const groups = isCompact ? listOf(document.groups).map(shortGroup) : listOf(document.groups);
   return {
-    ...{ name, ...CANVAS, durations, groups, selection },
+    name,
+    ...CANVAS,
+    durations,
+    groups,
+    selection,
     layers: layers.map((layer) => contextOfLayer(layer, isCompact)),
   };
 }
@@ -60,7 +64,10 @@ export function documentToTry(document: SentDocument): DesignerDocument {
     const hold = readState(recordOf(recordOf(layer.states).hold), defaultState(type));
     const { id, name, editableField, fieldName } = layer;
     const layerToTry = newLayer(empty, type, hold, {
-      ...{ id: asText(id), name: asText(name), editableField: editableField === true, fieldName: asText(fieldName) },
+      id: asText(id),
+      name: asText(name),
+      editableField: editableField === true,
+      fieldName: asText(fieldName),
       ...(type === 'video' && { referenceVideo: layer.referenceVideo as ReferenceVideo }),
     });
     return { ...layerToTry, timelineKeyframes: [] };

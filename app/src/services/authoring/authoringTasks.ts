@@ -51,8 +51,12 @@ export const authoringTasks = {
     const replaces = existsSync(folder);
     if (replaces) requireReplaceable(folder, slug, given.overwrite);
     const files = designerFiles({
-      ...{ document, scopeId, slug, description: asText(given.description) },
-      ...{ player: playerAt(PLAYER_PATH), fontService: config.assetServices.fontStyles },
+      document,
+      scopeId,
+      slug,
+      description: asText(given.description),
+      player: playerAt(PLAYER_PATH),
+      fontService: config.assetServices.fontStyles,
       category: recordOf(manifestIn(folder)).v_category,
     });
     writeFiles(staging, files);

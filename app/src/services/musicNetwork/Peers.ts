@@ -31,7 +31,9 @@ function peerFrom(info: unknown, address: string): MusicPeer | undefined {
   const isNode = protocol === PROTOCOL && typeof nodeId === 'string' && NODE_ID.test(nodeId);
   if (!isNode || !isPeerPort(port) || !isPrivateAddress(address)) return undefined;
   return {
-    ...{ nodeId, port, address: plainAddress(address) },
+    nodeId,
+    port,
+    address: plainAddress(address),
     name: asText(name).slice(0, 80) || 'Torva Music Player',
     active: active === true,
     seen: performance.now(),

@@ -85,7 +85,11 @@ export class SessionPool {
     const { settings, agent, token, userId } = session;
     let isClosed = false;
     return {
-      ...{ settings, agent, token, userId, files: entry.files },
+      settings,
+      agent,
+      token,
+      userId,
+      files: entry.files,
       read: (...asked) => session.read(...asked),
       write: (...asked) => session.write(...asked),
       update: (...asked) => session.update(...asked),

@@ -90,7 +90,11 @@ async function clipOf(session: RecordSessionHandle, id: string, unusable: string
   const path = mediaPathOf(id, file);
   const name = asText(title.value).trim() ? asText(title.value) : file;
   return {
-    ...{ name, alias: name, path, filename: path, size: null },
+    name,
+    alias: name,
+    path,
+    filename: path,
+    size: null,
     duration: lengthOf(source, measured),
     ...(created.time !== undefined && { createdAt: created.time as number }),
     ...(modified.time !== undefined && { changedAt: modified.time as number }),

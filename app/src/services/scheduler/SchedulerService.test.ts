@@ -97,9 +97,23 @@ test('who says what was edited changes only that; a booking of three days stays 
   for (const change of changes) scheduler.saveBlock(own(), { ...fair, id, ...change }, user);
   const { updatedAt, ...shown } = read({ startDate: '2024-04-04' }).blocks[0]!;
   assert.deepEqual(shown, {
-    ...{ id, name: 'Fair', notes: 'Bring lamps', contentType: 'general', eventStatus: 'new', color: '', loop: false },
-    ...{ dateKey: '2024-04-02', slot: 20, startTime: '10:00', endDateKey: '2024-04-04', endTime: '09:00' },
-    ...{ productionInfo: {}, teamRoles: {}, studioPlan: { things: [1] }, playlist: [{ id: 1 }], updatedByName: 'Ada' },
+    id,
+    name: 'Fair',
+    notes: 'Bring lamps',
+    contentType: 'general',
+    eventStatus: 'new',
+    color: '',
+    loop: false,
+    dateKey: '2024-04-02',
+    slot: 20,
+    startTime: '10:00',
+    endDateKey: '2024-04-04',
+    endTime: '09:00',
+    productionInfo: {},
+    teamRoles: {},
+    studioPlan: { things: [1] },
+    playlist: [{ id: 1 }],
+    updatedByName: 'Ada',
   });
   scheduler.saveBlock(own(), { id, endDateKey: '2024-04-01', edited: ['endDateKey'] }, user);
   assert.equal(read({ startDate: '2024-04-02' }).blocks[0]!.endDateKey, '2024-04-02');

@@ -33,8 +33,10 @@ test('what accounts from before have in the document of all moves into the datab
   const before = [1, [{ name: 'A', colors: 1 }], ['#111'], { family: 'Old' }] as const;
   const [colors, profiles, colours, font] = before;
   configService.saveConfig({
-    ...{ user_colors: { 1: { colors } }, color_profiles: { 1: profiles } },
-    ...{ brand_colours: { 1: colours }, user_fonts: { 1: font } },
+    user_colors: { 1: { colors } },
+    color_profiles: { 1: profiles },
+    brand_colours: { 1: colours },
+    user_fonts: { 1: font },
   });
   assert.deepEqual(seen(), before);
   configService.saveConfig({});

@@ -136,8 +136,11 @@ test('a template is found and described by its folder and by either kind of name
 test('of several pages in one folder only the one that is meant changes', async () => {
   const board = (id: string) => graphicManifest({ id, name: id });
   writeFiles(join(scope, 'Sports'), {
-    ...{ 'board.html': '', 'board.ograf.json': board('Board'), 'plain.html': '' },
-    ...{ 'small.html': '', 'small.ograf.json': board('Small board') },
+    'board.html': '',
+    'board.ograf.json': board('Board'),
+    'plain.html': '',
+    'small.html': '',
+    'small.ograf.json': board('Small board'),
     'template-placement.json': '{"defaultDuration":"7"}',
   });
   const name = (page: string) => `UserTemplates/team_7/Sports/${page}.html`;

@@ -88,7 +88,9 @@ export function newsOf(programme: Programme, before: Programme, life: string, no
   const { desktop } = programme;
   return {
     ...stateOf(programme, life, now),
-    ...{ isWhole: false, items, played },
+    isWhole: false,
+    items,
+    played,
     ...(desktop !== before.desktop && { desktop }),
   };
 }

@@ -12,11 +12,15 @@ import { Shows } from './Shows.ts';
 
 const ROOM = 'user_7';
 const graphic = (itemId: string, more: Partial<GraphicCommand> = {}): GraphicCommand => ({
-  ...{ itemId, template: 'RU3/RU3.html', animation: 'animate-in' },
+  itemId,
+  template: 'RU3/RU3.html',
+  animation: 'animate-in',
   ...more,
 });
 const clip = (itemId: string, more: object = {}): GraphicCommand => ({
-  ...{ itemId, template: '__tricaster__', hold: 60 },
+  itemId,
+  template: '__tricaster__',
+  hold: 60,
   ndiVideo: {
     action: 'play',
     connectionId: 1,
@@ -273,7 +277,11 @@ it('a length that is set on air counts from then on if it would be over already'
 
 describe('a web page', () => {
   const web = (itemId: string, more: Partial<GraphicCommand> = {}): GraphicCommand => ({
-    ...{ itemId, template: '', action: 'web', animation: 'animate-in', url: 'https://a.example/' },
+    itemId,
+    template: '',
+    action: 'web',
+    animation: 'animate-in',
+    url: 'https://a.example/',
     ...more,
   });
   const startWork = () => {
@@ -374,7 +382,10 @@ describe('a web page', () => {
 
 describe('a cut', () => {
   const cut = (itemId: string): GraphicCommand => ({
-    ...{ itemId, template: '', action: 'switcher', animation: 'animate-in' },
+    itemId,
+    template: '',
+    action: 'switcher',
+    animation: 'animate-in',
   });
 
   it('isn’t started twice, and says so when its moment has passed', () => {

@@ -102,7 +102,9 @@ async function cut(key: string, cut: Cut): Promise<Told> {
 }
 
 const settingsOf = (row: Row, target: RenderTarget) => ({
-  ...{ rowKey: keyOf(row), url: addressIn(row), priority: priorityIn(row) },
+  rowKey: keyOf(row),
+  url: addressIn(row),
+  priority: priorityIn(row),
   target: String(target),
 });
 

@@ -46,7 +46,12 @@ export function relay(told: readonly Told[], { failure, isTrue, onHeard, patienc
   const waitMs = isRowRead ? SERVER_PATIENCE_MS : press.changes ? WORD_MS : 0;
   queue({
     ready: waitMs ? Promise.race([shared, sleep(waitMs)]) : undefined,
-    ...{ failure, isTrue, path: '/api/show/press', body: { ...press, commands }, onHeard, patience },
+    failure,
+    isTrue,
+    path: '/api/show/press',
+    body: { ...press, commands },
+    onHeard,
+    patience,
     after: (air) => told.reduce((now, { command, target }) => afterCommand(now, command, target, steady()), air),
   });
 }
@@ -67,8 +72,11 @@ export function takeOut(out: readonly Leaving[], run?: string, onHeard?: () => v
 
 export const clear = () =>
   queue({
-    ...{ failure: 'The outputs were not cleared', isTrue: ({ size }) => size > 0 },
-    ...{ path: '/api/clear-all', body: {}, after: () => new Map() },
+    failure: 'The outputs were not cleared',
+    isTrue: ({ size }) => size > 0,
+    path: '/api/clear-all',
+    body: {},
+    after: () => new Map(),
   });
 
 /** One key at a time, in their order: an out must never overtake the in before it. */

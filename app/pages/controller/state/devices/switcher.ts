@@ -158,7 +158,9 @@ export function chosenCut(destination: Destination): Cut | null {
   const composition = compositionsOf(capabilities).find((each) => isSame(each.choice, choice));
   const slots = (composition?.slots ?? []).map(({ key }) => [key, chosen[key] ?? { id: '', label: '' }]);
   return {
-    ...{ switcher: { id, name }, destination, output },
+    switcher: { id, name },
+    destination,
+    output,
     choice: { ...choice, name: composition?.name ?? inputOf(capabilities, choice.id)?.label ?? choice.id },
     sources: Object.fromEntries(slots),
   };

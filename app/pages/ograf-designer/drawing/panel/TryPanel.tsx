@@ -18,8 +18,10 @@ export function TryPanel() {
   const nested = drawing.layers.flatMap(({ templateFields }) => templateFields);
   const own = texts.map(
     ({ fieldName, name, content }): TemplateLayerField => ({
-      ...{ name: fieldName, title: name },
-      ...{ type: 'string', default: content },
+      name: fieldName,
+      title: name,
+      type: 'string',
+      default: content,
     }),
   );
   const fields = [...new Map([...own, ...nested].map((field) => [field.name, field])).values()];

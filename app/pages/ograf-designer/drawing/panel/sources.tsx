@@ -101,12 +101,22 @@ export function FootageFields({ layer }: { layer: DesignerLayer }) {
       </Line>
       <Line label="Without">
         <Figure
-          {...{ name: 'Left out at its beginning', label: 'first', value: seconds(trimStart), range: room(trimEnd) }}
-          {...{ places: 2, unit: ' s', set: set('trimStart') }}
+          name="Left out at its beginning"
+          label="first"
+          value={seconds(trimStart)}
+          range={room(trimEnd)}
+          places={2}
+          unit=" s"
+          set={set('trimStart')}
         />
         <Figure
-          {...{ name: 'Left out at its end', label: 'last', value: seconds(trimEnd), range: room(trimStart) }}
-          {...{ places: 2, unit: ' s', set: set('trimEnd') }}
+          name="Left out at its end"
+          label="last"
+          value={seconds(trimEnd)}
+          range={room(trimStart)}
+          places={2}
+          unit=" s"
+          set={set('trimEnd')}
         />
       </Line>
       <Line label="Alpha">

@@ -33,10 +33,15 @@ export async function addFilm(film: MediaClip): Promise<void> {
   const seconds = film.duration || (await readLength(film));
   if (!seconds) throw new Error(`${name} doesn't tell how long it is.`);
   const referenceVideo: ReferenceVideo = {
-    ...{ mediaId, connectionId: `${connectionId}`, path, filename: name },
+    mediaId,
+    connectionId: `${connectionId}`,
+    path,
+    filename: name,
     preserveAlpha: /\.mov$/i.test(path),
     sourceDuration: Math.round(seconds * 1000),
-    ...{ start: 0, trimStart: 0, trimEnd: 0 },
+    start: 0,
+    trimStart: 0,
+    trimEnd: 0,
   };
   const look = { x: 0, y: 0, ...CANVAS, roundness: 0 };
   const layer = newLayer(board.get().document, 'video', look, { name: name.slice(0, 80), referenceVideo });

@@ -111,7 +111,9 @@ function show(document: DesignerDocument, past: readonly Step[], future: readonl
   const { selected, stood, saved } = board.get();
   const isThere = (id: string) => document.layers.some((layer) => layer.id === id);
   board.set({
-    ...{ document, past, future },
+    document,
+    past,
+    future,
     selected: selected.every(isThere) ? selected : selected.filter(isThere),
     time: momentIn(document.durations, stood),
     tab: tabAfterTrial(),

@@ -43,8 +43,15 @@ interface Library {
 }
 
 const NEW: Library = {
-  ...{ slug: null, scope: '', known: null, savedAt: null },
-  ...{ isBusy: false, isOpening: false, isAsking: false, refusal: null, missing: '' },
+  slug: null,
+  scope: '',
+  known: null,
+  savedAt: null,
+  isBusy: false,
+  isOpening: false,
+  isAsking: false,
+  refusal: null,
+  missing: '',
 };
 const LIBRARY_PATIENCE_MS = 120_000;
 const TOO_LARGE = 'Together its photos are too large for one graphic. Take some of them out.';

@@ -62,11 +62,16 @@ export function Values({ layer, durations, scale, height }: Props) {
       <svg aria-hidden="true">
         {typeof keys[0]!.value === 'number' ? (
           <Curve
-            {...{ layer, durations, scale, height, name, keys }}
+            layer={layer}
+            durations={durations}
+            scale={scale}
+            height={height}
+            name={name}
+            keys={keys}
             chosen={stretch?.layer === layer.id && stretch.name === name ? stretch.time : null}
           />
         ) : (
-          <Colours {...{ layer, durations, scale, height, name, keys }} />
+          <Colours layer={layer} durations={durations} scale={scale} height={height} name={name} keys={keys} />
         )}
       </svg>
     </li>

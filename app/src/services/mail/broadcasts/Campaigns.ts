@@ -61,8 +61,13 @@ export class Campaigns {
     if (recipients.length === 0) throw refusal('The selected audience has no valid recipients');
     const id = this.stored.create(
       {
-        ...{ accountId: sender.id, templateId: numericReading(entry.templateId), createdBy: adminId ?? null },
-        ...{ name: firstName(entry.name, subject), subject, ...body, audience },
+        accountId: sender.id,
+        templateId: numericReading(entry.templateId),
+        createdBy: adminId ?? null,
+        name: firstName(entry.name, subject),
+        subject,
+        ...body,
+        audience,
       },
       recipients,
     );

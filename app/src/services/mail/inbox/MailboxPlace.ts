@@ -64,7 +64,9 @@ export class MailboxPlace {
   private keep(): void {
     const { mailbox, readTo, missing } = this;
     this.stored.update(this.senderId, {
-      ...{ synced_mailbox: mailbox, synced_to: readTo, missing_mails: JSON.stringify(missing) },
+      synced_mailbox: mailbox,
+      synced_to: readTo,
+      missing_mails: JSON.stringify(missing),
     });
   }
 }

@@ -22,7 +22,9 @@ export async function fetchMail(client: ImapFlow, uid: number): Promise<FetchedM
     return answer || notGiven();
   };
   const { flags, internalDate, source } = await ask({
-    ...{ flags: true, internalDate: true, source: { maxLength: SHORT_BYTES } },
+    flags: true,
+    internalDate: true,
+    source: { maxLength: SHORT_BYTES },
   });
   if (!source) return notGiven();
   return { flags, internalDate, source: source.length < SHORT_BYTES ? source : await textsOf(ask) };

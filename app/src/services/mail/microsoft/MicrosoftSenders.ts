@@ -56,6 +56,11 @@ export class MicrosoftSenders {
 }
 
 const outlookSender = (email: string) => ({
-  ...{ name: email, email, display_name: email },
-  ...{ smtp_host: MICROSOFT_SMTP.host, smtp_port: MICROSOFT_SMTP.port, smtp_user: email, smtp_password_encrypted: '' },
+  name: email,
+  email,
+  display_name: email,
+  smtp_host: MICROSOFT_SMTP.host,
+  smtp_port: MICROSOFT_SMTP.port,
+  smtp_user: email,
+  smtp_password_encrypted: '',
 });

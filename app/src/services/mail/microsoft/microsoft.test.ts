@@ -11,7 +11,8 @@ import { MicrosoftMailOAuth } from './MicrosoftMailOAuth.ts';
 const EMAIL = 'desk@outlook.example';
 const ADMIN = 1;
 const SETTINGS = {
-  ...{ MICROSOFT_MAIL_CLIENT_ID: 'torva', MICROSOFT_MAIL_CLIENT_SECRET: 'client-secret' },
+  MICROSOFT_MAIL_CLIENT_ID: 'torva',
+  MICROSOFT_MAIL_CLIENT_SECRET: 'client-secret',
   PUBLIC_BASE_URL: 'https://torva.test/site',
 };
 
@@ -34,7 +35,10 @@ const microsoft = {
 
 /** Outlook.com's mail server. */
 const outlook = new SMTPServer({
-  ...{ authMethods: ['XOAUTH2'], allowInsecureAuth: true, hideSTARTTLS: true, logger: false },
+  authMethods: ['XOAUTH2'],
+  allowInsecureAuth: true,
+  hideSTARTTLS: true,
+  logger: false,
   onAuth({ username, accessToken }, _session, done) {
     if (username === EMAIL && accessToken === microsoft.accessToken) done(null, { user: EMAIL });
     else done(null, { data: { status: '401', schemes: 'bearer mac' } } as never);

@@ -30,8 +30,10 @@ function clipOf(item: Record<string, unknown>, index: number, connection: { id: 
   const { size, mediaId, virtualFolder } = item;
   const name = asText(item.name) || basename(path);
   return listedClip(connection, path, index, {
-    ...{ sourceType: 'media_server', source: 'media_server' },
-    ...{ name, alias: asText(item.alias) || name },
+    sourceType: 'media_server',
+    source: 'media_server',
+    name,
+    alias: asText(item.alias) || name,
     ...(typeof size === 'number' && { size }),
     ...(typeof mediaId === 'string' && { mediaId }),
     virtualFolder: asText(virtualFolder),

@@ -79,7 +79,8 @@ async function clipAt(
   const version = { path, input: path, size: found.size, changedAt: found.mtime };
   const contents = includeDurations && inferMediaType(path) !== 'image' ? await contentsForListing(version) : null;
   return listedClip(connection, path, index, {
-    ...{ sourceType: 'local_folder', source: 'local_folder' },
+    sourceType: 'local_folder',
+    source: 'local_folder',
     mediaId: buildStableMediaId({ path, size: found.size }),
     duration: contents?.seconds ?? null,
     ...onDisk(found),

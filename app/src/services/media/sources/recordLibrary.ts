@@ -130,7 +130,9 @@ async function listAll(connection: TricasterConnection, verifyFiles: boolean): P
 
 const clipOf = (connection: TricasterConnection, { size, ...clip }: RecordClip, index: number): MediaClip =>
   listedClip(connection, clip.path, index, {
-    ...{ sourceType: 'record_library', source: 'record_library', ...clip },
+    sourceType: 'record_library',
+    source: 'record_library',
+    ...clip,
     ...(size !== null && { size }),
   });
 

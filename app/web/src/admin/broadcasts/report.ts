@@ -39,7 +39,10 @@ export async function showCampaignDetail(id: string): Promise<void> {
 function reportOf(campaign: DeskCampaign, readers: CampaignRecipient[] = []) {
   const { id, name, status, subject, audience, sentCount, failedCount, waitingCount, unreached, createdAt } = campaign;
   const report = copyOf('campaignReport', {
-    ...{ status, name, subject, unreached },
+    status,
+    name,
+    subject,
+    unreached,
     audience: audienceName(audience),
     sent: String(sentCount ?? '—'),
     failed: String(failedCount ?? '—'),
