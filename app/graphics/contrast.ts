@@ -6,7 +6,7 @@ const READABLE = 4.5;
 export function paint(element: HTMLElement, colours: GraphicColours) {
   const { ground, text, muted, primary, accent } = colours;
   const onGround = readable([text], ground);
-  const shown = {
+  const shown: Record<keyof GraphicColours | 'on-primary' | 'on-accent', string> = {
     ground,
     text: onGround,
     muted: readable([muted, text], ground),

@@ -15,41 +15,42 @@ interface Key {
   hold: number;
 }
 
-const KEYS: (Key & { name: keyof DeckState })[] = [
-  { name: 'in', title: 'In', hold: HOLD_MS },
-  { name: 'out', title: 'Out', hold: HOLD_MS },
-  { name: 'next', title: 'Next', hold: HOLD_MS },
-  { name: 'send', title: 'Send change', hold: HOLD_MS },
-  { name: 'clear', title: 'Clear all', hold: CLEAR_HOLD_MS },
-];
+const KEYS: Record<keyof DeckState, Key> = {
+  in: { title: 'In', hold: HOLD_MS },
+  out: { title: 'Out', hold: HOLD_MS },
+  next: { title: 'Next', hold: HOLD_MS },
+  send: { title: 'Send change', hold: HOLD_MS },
+  clear: { title: 'Clear all', hold: CLEAR_HOLD_MS },
+};
 
 /** The keys that change the air, with what each would do now. */
 export function Deck({ clearHeld }: { clearHeld: boolean }) {
   const deck = deckOf(atHand(desk.use((all) => all)));
   const hasSwitcher = switcher.use(({ current }) => current !== null);
-  const cap = (at: number, title = KEYS[at]!.title) => {
-    const { name, ...key } = { ...KEYS[at]!, title };
-    return (
-      <Cap
-        key={name}
-        cap={AIR_KEYS[name]}
-        {...key}
-        does={deck[name]}
-        act={() => press(name)}
-        held={name === 'clear' && clearHeld}
-      />
-    );
-  };
+  const cap = (name: keyof DeckState, title = KEYS[name].title) => (
+    <Cap
+      cap={AIR_KEYS[name]}
+      title={title}
+      hold={KEYS[name].hold}
+      does={deck[name]}
+      act={() => press(name)}
+      held={name === 'clear' && clearHeld}
+    />
+  );
   return (
     <>
-      <div className="deck play">{[0, 1, 2].map((at) => cap(at))}</div>
+      <div className="deck play">
+        {cap('in')}
+        {cap('out')}
+        {cap('next')}
+      </div>
       <div className="deck send">
-        {cap(3, hasSwitcher ? 'Send' : undefined)}
+        {cap('send', hasSwitcher ? 'Send' : undefined)}
         {hasSwitcher && <CutCap />}
       </div>
       <div className="deck clear">
         <span />
-        {cap(4)}
+        {cap('clear')}
       </div>
     </>
   );

@@ -1,12 +1,13 @@
 import { colourSchemes, type GraphicColours } from '../../../../shared/graphicColours.ts';
 
-const ROLES: [keyof GraphicColours, string][] = [
-  ['ground', 'Plates'],
-  ['text', 'Text'],
-  ['muted', 'Second line'],
-  ['primary', 'Key'],
-  ['accent', 'Spark'],
-];
+const LABELS: Record<keyof GraphicColours, string> = {
+  ground: 'Plates',
+  text: 'Text',
+  muted: 'Second line',
+  primary: 'Key',
+  accent: 'Spark',
+};
+const ROLES = Object.keys(LABELS) as (keyof GraphicColours)[];
 
 interface Props {
   colours: GraphicColours;
@@ -20,7 +21,7 @@ export function FiveColours({ colours, set, brand = [] }: Props) {
   return (
     <div className="five">
       <div className="roles">
-        {ROLES.map(([role, label]) => (
+        {ROLES.map((role) => (
           <label key={role}>
             <input
               type="color"
@@ -28,7 +29,7 @@ export function FiveColours({ colours, set, brand = [] }: Props) {
               value={colours[role]}
               onChange={(event) => set({ ...colours, [role]: event.target.value })}
             />
-            {label}
+            {LABELS[role]}
           </label>
         ))}
         <datalist id="station">
