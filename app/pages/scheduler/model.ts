@@ -1,8 +1,8 @@
-import type { BookingStatus } from '../../shared/bookings.ts';
+import type { Booking } from '../../shared/bookings.ts';
 import { timeStringToMinutes } from '../../shared/calendarDays.ts';
 
 export type Scope = 'team' | 'personal';
-export type Rows = Record<string, unknown>[];
+export type Rows = Booking['playlist'];
 
 /** Whose calendar it is: somebody may work in another team by now. */
 export interface Place {
@@ -10,29 +10,7 @@ export interface Place {
   teamId: number | null;
 }
 
-/** One booking of the calendar, as the server gives it. */
-export interface Block extends Place {
-  id: number;
-  /** The day it starts on, as YYYY-MM-DD. */
-  dateKey: string;
-  /** The half-hour of that day under which it is filed. */
-  slot: number;
-  startTime: string | null;
-  endDateKey: string;
-  endTime: string | null;
-  name: string;
-  contentType: string;
-  eventStatus: BookingStatus;
-  color: string;
-  loop: boolean;
-  notes: string;
-  /** Who does what; a list where several do the same. */
-  teamRoles: Record<string, string | string[]>;
-  playlist: Rows;
-  /** What the studio planner made; null without one. */
-  studioPlan: unknown;
-  updatedByName?: string;
-}
+export type Block = Booking & Place;
 
 /** A booking in its form; a new one has neither a number nor a calendar yet, and its end follows from its times. */
 export type Draft = Omit<Block, Later> & Partial<Pick<Block, Later>>;

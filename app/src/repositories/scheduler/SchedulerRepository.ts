@@ -1,3 +1,4 @@
+import type { BookingStatus } from '../../../shared/bookings.ts';
 import type { Connection } from '../../database/connection.ts';
 
 /** Whose calendar: a team's or one user's own. */
@@ -12,7 +13,7 @@ export interface BlockColumns {
   end_time: string | null;
   name: string | null;
   content_type: string | null;
-  event_status: string | null;
+  event_status: BookingStatus | null;
   color: string | null;
   loop: number;
   playlist_json: string;

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { BOOKING_STATUSES, LONGEST_STUDIO_PLAN } from '../../../shared/bookings.ts';
+import { BOOKING_STATUSES, type Booking, LONGEST_STUDIO_PLAN } from '../../../shared/bookings.ts';
 import {
   addDaysToDateKey,
   formatDateKeyFromDate,
@@ -29,6 +29,8 @@ const DAYS = { shown: 7, most: 14 };
 const FORMS_KNOWN = 1000;
 
 type Request = Record<string, unknown>;
+/** A booking as somebody sent it. */
+type Sent = { [Field in keyof Booking]?: unknown };
 
 /** Plans rundowns on calendars; what a rundown, a role or a studio plan contains is the page's business. */
 export class SchedulerService {
@@ -143,7 +145,7 @@ function placeOf(request: Request): { dateKey: string; slot: number } {
   return { dateKey, slot };
 }
 
-function rowsOf({ playlist }: Request): string {
+function rowsOf({ playlist }: Sent): string {
   if (!Array.isArray(playlist)) throw refusal('playlist must be an array');
   const rows = JSON.stringify(playlist);
   refuseLargeRundown(rows.length);
@@ -154,7 +156,7 @@ function trimmed(value: unknown, otherwise: string): string {
   return typeof value === 'string' ? value.trim() : otherwise;
 }
 
-function blockColumns(request: Request, dateKey: string, slot: number): BlockColumns {
+function blockColumns(request: Sent, dateKey: string, slot: number): BlockColumns {
   const playlist = rowsOf(request);
   const start = parseTimeString(request.startTime);
   const end = parseTimeString(request.endTime);
@@ -178,7 +180,7 @@ function blockColumns(request: Request, dateKey: string, slot: number): BlockCol
   };
 }
 
-function scheduledBlock(row: BlockRow) {
+function scheduledBlock(row: BlockRow): Booking {
   return {
     id: row.id,
     dateKey: row.date_key,
@@ -193,7 +195,7 @@ function scheduledBlock(row: BlockRow) {
     loop: Boolean(row.loop),
     notes: row.notes || '',
     productionInfo: parseJson(row.production_info_json, {}) || {},
-    teamRoles: parseJson(row.team_roles_json, {}) || {},
+    teamRoles: (parseJson(row.team_roles_json, {}) || {}) as Booking['teamRoles'],
     studioPlan: parseJson(row.studio_plan_json, null),
     playlist: listFrom(row.playlist_json),
     updatedAt: row.updated_at,
@@ -212,7 +214,7 @@ function shownFallback(stored: FallbackRow | undefined) {
   };
 }
 
-function listFrom(text: string): unknown[] {
+function listFrom(text: string): Booking['playlist'] {
   const value = parseJson(text, []);
   return Array.isArray(value) ? value : [];
 }
