@@ -4,6 +4,7 @@ import jwt from 'jsonwebtoken';
 import { openTestDatabase } from '../../../tests/support/testDatabase.ts';
 import { config } from '../config/index.ts';
 import { UserRepository } from '../repositories/UserRepository.ts';
+import { hashPassword } from '../utils/secrets/passwords.ts';
 import { AuthService } from './AuthService.ts';
 
 const { database, cleanUp } = openTestDatabase();
@@ -11,7 +12,7 @@ after(cleanUp);
 const users = new UserRepository(database);
 const auth = new AuthService(users);
 
-test('registers an account that can sign in with exactly its e-mail and password', async () => {
+test('registers an account that can sign in with its password, however it writes its address', async () => {
   const registered = await auth.register('Ann@Example.com', 'secret', 'Ann');
   const { token, user } = await auth.login('Ann@Example.com', 'secret');
   const account = users.findById(registered.id)!;
@@ -22,13 +23,18 @@ test('registers an account that can sign in with exactly its e-mail and password
 
   users.create({ email: 'oauth@example.com' });
   for (const [email, password] of [
-    ['ann@example.com', 'secret'],
     ['Ann@Example.com', 'Secret'],
     ['nobody@example.com', 'secret'],
     ['oauth@example.com', ''],
   ] as const) {
     await assert.rejects(auth.login(email, password), { message: 'Invalid credentials' });
   }
+
+  assert.equal((await auth.login('ann@example.com', 'secret')).user.id, registered.id);
+  // Two could once register in different capitals.
+  const { id } = users.create({ email: 'ann@example.com', password_hash: await hashPassword('of another') });
+  assert.equal((await auth.login('ann@example.com', 'of another')).user.id, id);
+  assert.equal((await auth.login('Ann@Example.com', 'secret')).user.id, registered.id);
 });
 
 test('knows who came first, also when the clock was set back since', () => {
@@ -65,6 +71,14 @@ test('takes no token that is forged, unsigned, expired or of a deleted account',
   ];
   for (const forged of refused) assert.equal(auth.verifyToken(forged), null);
   users.delete(id);
+  assert.equal(auth.verifyToken(token), null);
+});
+
+test('a session opens no other account that has its number after a backup was put back', async () => {
+  const { id } = await auth.register('before@example.com', 'secret');
+  const { token } = await auth.login('before@example.com', 'secret');
+  users.delete(id);
+  database.getDb().prepare("INSERT INTO users (id, email) VALUES (?, 'since@example.com')").run(id);
   assert.equal(auth.verifyToken(token), null);
 });
 

@@ -13,7 +13,7 @@ const sessionKey = createSecretKey(config.jwt.secret, 'utf8');
 
 export type SignedInUser = Pick<UserRecord, 'id' | 'email' | 'name' | 'is_admin' | 'render_token'>;
 
-/** The claims of a session token; only `id` and the round count when it comes back. */
+/** The claims of a session token; only `id`, the address and the round count when it comes back. */
 export type SessionTokenPayload = Pick<SignedInUser, 'id'> & Partial<SignedInUser & Pick<UserRecord, 'session_round'>>;
 
 export interface RegisteredUser {
@@ -67,7 +67,7 @@ export class AuthService {
   }
 
   async login(email: string, password: string): Promise<{ token: string; user: SignedInUser }> {
-    const found = this.users.findByEmail(email);
+    const found = this.users.findByAddress(email);
     const matches = await isPasswordOf(found?.password_hash, password);
     const user = found && this.users.findById(found.id);
     if (!matches || !user || user.password_hash !== found.password_hash) throw wrongProof(INVALID_CREDENTIALS, 401);
@@ -88,7 +88,9 @@ export class AuthService {
   verifyToken(token: string): UserRecord | null {
     const session = readSession(token);
     const user = session && this.users.findById(session.id);
-    return user && session.round === user.session_round ? user : null;
+    // Put back from a backup, the database gives numbers out again: then the address tells whose session it is.
+    const isHis = user && session.round === user.session_round && (session.email ?? user.email) === user.email;
+    return isHis ? user : null;
   }
 
   getCurrentUser(token: string | null | undefined): UserRecord | null {
@@ -180,11 +182,11 @@ export function signedInUser({ id, email, name, is_admin, render_token }: UserRe
 }
 
 /** Whose session it is, and of which round. */
-function readSession(token: string): { id: number; round: number } | null {
+function readSession(token: string): { id: number; email?: string; round: number } | null {
   try {
     const claims = jwt.verify(token, sessionKey, { algorithms: ['HS256'] });
     return typeof claims === 'object' && typeof claims.id === 'number'
-      ? { id: claims.id, round: claims.round ?? 0 }
+      ? { id: claims.id, email: claims.email, round: claims.round ?? 0 }
       : null;
   } catch {
     return null;
