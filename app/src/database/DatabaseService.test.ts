@@ -204,6 +204,17 @@ test('the first administrator comes from the settings, once, and has a token and
   );
 });
 
+test('a start gives members of a deleted team back what they entered last, and a new team to who has none', () => {
+  const db = start('teams.sqlite');
+  db.exec(`INSERT INTO teams (id, name) VALUES (1, 'Own'), (2, 'Entered'), (3, 'Put in'), (4, 'Deleted'), (5, 'Removed');
+    INSERT INTO users (id, email, active_team_id) VALUES (1, 'ann@example.com', 4), (2, 'bo@example.com', 5), (3, 'cy@example.com', 1);
+    INSERT INTO team_members (team_id, user_id, role, entered) VALUES (1, 1, 'owner', 1), (2, 1, 'member', 1),
+      (3, 1, 'member', 0), (3, 2, 'member', 0), (1, 3, 'member', 1), (2, 3, 'member', 1);
+    DELETE FROM teams WHERE id = 4`);
+  const teams = `SELECT teams.name FROM users JOIN teams ON teams.id = active_team_id ORDER BY users.id`;
+  assert.deepEqual(start('teams.sqlite').prepare(teams).pluck().all(), ['Entered', "bo@example.com's Team", 'Own']);
+});
+
 test("a desktop's folders take over the shipped defaults, newer ones too, and keep what is the operator's", () => {
   const app = join(folder, 'app');
   const data = join(folder, 'data');

@@ -12,7 +12,7 @@ import { initializeDesktopDirectories } from './desktopFolders.ts';
 import { leaveForeignLog } from './foreignLog.ts';
 import { keepStatements } from './keepStatements.ts';
 import { runMigrations } from './migrations.ts';
-import { createDefaultAdmin, createPersonalTeams, generateRenderTokens, leaveFormerTeams } from './repairs.ts';
+import { createDefaultAdmin, createPersonalTeams, generateRenderTokens, returnToTeams } from './repairs.ts';
 import { type Rescue, rescue } from './rescue.ts';
 import { indexes, tables } from './schema/index.ts';
 
@@ -109,7 +109,7 @@ export class DatabaseService {
     db.transaction(() => db.exec(indexes))();
     createDefaultAdmin(db);
     generateRenderTokens(db);
-    leaveFormerTeams(db);
+    returnToTeams(db);
     createPersonalTeams(db);
   }
 }

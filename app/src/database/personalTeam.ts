@@ -4,6 +4,9 @@ import type { Connection } from './connection.ts';
 /** A render token or a broadcast token. */
 export const newToken = () => randomBytes(16).toString('hex');
 
+/** Which of its memberships an account entered last by its own doing: anybody may have put it into others. */
+export const ENTERED_LAST = 'entered = 1 ORDER BY joined_at DESC, team_members.id DESC LIMIT 1';
+
 /** The team that every account owns from its start and works in first. Call it within a transaction. */
 export function createPersonalTeam(
   db: Connection,

@@ -2,7 +2,7 @@ import { hashSync } from 'bcrypt';
 import { isDesktopRuntime } from '../config/runtime.ts';
 import { isEmailAddress } from '../utils/emailAddress.ts';
 import type { Connection } from './connection.ts';
-import { createPersonalTeam, newToken } from './personalTeam.ts';
+import { createPersonalTeam, ENTERED_LAST, newToken } from './personalTeam.ts';
 
 /** Render pages and integrations find an account by its token. */
 export function generateRenderTokens(db: Connection): void {
@@ -30,11 +30,11 @@ interface TeamlessAccount {
   email: string;
 }
 
-/** Once, who was removed from a team could keep it as the active one. */
-export function leaveFormerTeams(db: Connection): void {
-  const former = `active_team_id IS NOT NULL AND NOT EXISTS (
-    SELECT 1 FROM team_members WHERE team_id = active_team_id AND user_id = users.id)`;
-  db.prepare(`UPDATE users SET active_team_id = NULL WHERE ${former}`).run();
+/** Whose team was deleted, or is no longer his, works in the one that he entered last. */
+export function returnToTeams(db: Connection): void {
+  const enteredLast = `SELECT team_id FROM team_members WHERE user_id = users.id AND ${ENTERED_LAST}`;
+  const isIn = 'SELECT 1 FROM team_members WHERE team_id = active_team_id AND user_id = users.id';
+  db.prepare(`UPDATE users SET active_team_id = (${enteredLast}) WHERE NOT EXISTS (${isIn})`).run();
 }
 
 /** Templates, settings, sources and bookings hang on an account's active team, so everybody has one. */

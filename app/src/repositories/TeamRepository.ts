@@ -1,7 +1,7 @@
 import type { TeamRole } from '../../shared/teamRoles.ts';
 import type { Connection } from '../database/connection.ts';
 import type { DatabaseService } from '../database/DatabaseService.ts';
-import { newToken } from '../database/personalTeam.ts';
+import { ENTERED_LAST, newToken } from '../database/personalTeam.ts';
 import { type Place, pagesOf } from './pagesOf.ts';
 import type { UserRecord } from './UserRepository.ts';
 
@@ -192,11 +192,10 @@ export class TeamRepository {
       .all(userId);
   }
 
-  /** Of the teams that an account entered by its own doing the one it joined last. */
-  newestEntered(userId: number): TeamWithRole | undefined {
+  newestEntered(userId: number, besides = 0): TeamWithRole | undefined {
     const sql = `SELECT teams.*, role FROM team_members JOIN teams ON teams.id = team_members.team_id
-      WHERE user_id = ? AND entered = 1 ORDER BY joined_at DESC, team_members.id DESC LIMIT 1`;
-    return this.db.prepare<[number], TeamWithRole>(sql).get(userId);
+      WHERE user_id = ? AND team_id <> ? AND ${ENTERED_LAST}`;
+    return this.db.prepare<[number, number], TeamWithRole>(sql).get(userId, besides);
   }
 
   getOwner(teamId: number): TeamMemberEntry | undefined {

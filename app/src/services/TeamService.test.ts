@@ -84,6 +84,11 @@ test('always keeps one owner through a transfer', () => {
     [`admin${round}@example.com`, 'admin'],
   ]);
   service.leaveTeam(team, owner);
+
+  service.addUserDirectly(team, member, `outsider${round}@example.com`);
+  refused(() => service.transferOwnership(team, member, outsider), 'New owner has to open the team first');
+  service.switchTeam(outsider, team);
+  service.transferOwnership(team, member, outsider);
 });
 
 test('moves an account whose active team ends to its newest other one, or to none', () => {
@@ -110,7 +115,11 @@ test('moves an account whose active team ends to its newest other one, or to non
   assert.equal(service.getActiveTeam(admin), null);
 
   const [last] = service.getUserTeams(outsider);
+  service.addUserDirectly(later, owner, `outsider${round}@example.com`);
   refused(() => service.deleteTeam(last!.id, outsider), 'Cannot delete your only team');
+  service.switchTeam(outsider, later);
+  service.deleteTeam(last!.id, outsider);
+  assert.equal(activeTeamOf(outsider), later);
 });
 
 test('invites an address once, tells its account, and lets only that account in', () => {

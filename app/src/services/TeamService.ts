@@ -74,7 +74,7 @@ export class TeamService {
 
   deleteTeam(teamId: number, userId: number): void {
     this.requireRole(teamId, userId, ['owner']);
-    if (this.teams.getUserTeams(userId).length < 2) throw refusal('Cannot delete your only team');
+    if (!this.teams.newestEntered(userId, teamId)) throw refusal('Cannot delete your only team');
     const members = this.teams.getMembers(teamId).map(({ user_id }) => user_id);
     this.endMembership(teamId, userId, () => this.teams.delete(teamId), members);
   }
@@ -217,6 +217,8 @@ export class TeamService {
   transferOwnership(teamId: number, currentOwnerId: number, newOwnerId: number): void {
     this.requireRole(teamId, currentOwnerId, ['owner']);
     if (!this.teams.findMember(teamId, newOwnerId)) throw refusal('New owner must be a member of the team');
+    // Anybody may have put him there, and an owner's font and colours are seen on the team's outputs.
+    if (!this.hasEntered(teamId, newOwnerId)) throw refusal('New owner has to open the team first');
     this.teams.atomically(() => {
       this.teams.updateMemberRole(teamId, currentOwnerId, 'admin');
       // Last, so that a transfer to oneself ends with an owner.
