@@ -32,6 +32,7 @@ import type { LookSettings } from './services/settings/LookSettings.ts';
 import type { SwitcherControlService } from './services/switchers/SwitcherControlService.ts';
 import type { TricasterConnectionService } from './services/switchers/TricasterConnectionService.ts';
 import type { TeamService } from './services/TeamService.ts';
+import type { AccountFolders } from './services/templates/AccountFolders.ts';
 import type { BucketService } from './services/templates/BucketService.ts';
 import type { FileUploadService } from './services/templates/FileUploadService.ts';
 import type { OgrafCatalogService } from './services/templates/OgrafCatalogService.ts';
@@ -83,6 +84,7 @@ export interface Services {
   ografCreateService: OgrafCreateService;
   templateService: TemplateService;
   templateScopes: TemplateScopes;
+  accountFolders: AccountFolders;
   fileUploadService: FileUploadService;
   lookSettings: LookSettings;
   authMiddleware: AuthMiddleware;

@@ -31,6 +31,7 @@ import { LookSettings } from './services/settings/LookSettings.ts';
 import { SwitcherControlService } from './services/switchers/SwitcherControlService.ts';
 import { TricasterConnectionService } from './services/switchers/TricasterConnectionService.ts';
 import { TeamService } from './services/TeamService.ts';
+import { AccountFolders } from './services/templates/AccountFolders.ts';
 import { BucketService } from './services/templates/BucketService.ts';
 import { FileUploadService } from './services/templates/FileUploadService.ts';
 import { OgrafCatalogService } from './services/templates/OgrafCatalogService.ts';
@@ -66,7 +67,10 @@ export function registerServices(container: AppContainer): void {
     (c) =>
       new OpenRundownService(c.resolve('database').getDb(), c.resolve('playlistService'), c.resolve('projectService')),
   );
-  container.register('teamService', (c) => new TeamService(c.resolve('teamRepository'), c.resolve('userRepository')));
+  container.register(
+    'teamService',
+    (c) => new TeamService(c.resolve('teamRepository'), c.resolve('userRepository'), c.resolve('accountFolders')),
+  );
   container.register(
     'friendService',
     (c) => new FriendService(c.resolve('friendRepository'), c.resolve('userRepository')),
@@ -110,9 +114,16 @@ function registerTemplateServices(container: AppContainer): void {
   container.register('bucketService', () => new BucketService(connection()));
   container.register('ografValidationService', () => new OgrafValidationService());
   container.register('ografCatalogService', (c) => new OgrafCatalogService(c.resolve('ografValidationService')));
-  container.register('ografCreateService', (c) => new OgrafCreateService(c.resolve('ografCatalogService')));
+  container.register('accountFolders', () => new AccountFolders(connection()));
+  container.register(
+    'ografCreateService',
+    (c) => new OgrafCreateService(c.resolve('ografCatalogService'), c.resolve('accountFolders')),
+  );
   container.register('ografPackageService', (c) => new OgrafPackageService(c.resolve('ografValidationService')));
-  container.register('templateScopes', (c) => new TemplateScopes(c.resolve('teamService')));
+  container.register(
+    'templateScopes',
+    (c) => new TemplateScopes(c.resolve('teamService'), config.paths.userTemplates, c.resolve('accountFolders')),
+  );
   container.register('lookSettings', (c) => new LookSettings(c.resolve('configService'), connection()));
   container.register(
     'templateService',
@@ -126,6 +137,12 @@ function registerTemplateServices(container: AppContainer): void {
   );
   container.register(
     'fileUploadService',
-    (c) => new FileUploadService(connection(), c.resolve('ografPackageService'), c.resolve('ografCatalogService')),
+    (c) =>
+      new FileUploadService(
+        connection(),
+        c.resolve('ografPackageService'),
+        c.resolve('ografCatalogService'),
+        c.resolve('accountFolders'),
+      ),
   );
 }

@@ -88,6 +88,12 @@ const additions: Addition[] = [
   },
   { table: 'playlists', columns: { news_suite_palette: 'TEXT' } },
   {
+    table: 'playlists',
+    columns: { bytes: 'INTEGER NOT NULL DEFAULT 0' },
+    fill: `UPDATE playlists SET bytes = (
+      SELECT ifnull(sum(octet_length(data)), 0) FROM playlist_items WHERE playlist_id = playlists.id)`,
+  },
+  {
     table: 'playlist_items',
     columns: { bucket_id: 'TEXT' },
     before: 'Adding bucket_id column to playlist_items table',

@@ -198,6 +198,11 @@ export class TeamRepository {
     return this.db.prepare<[number, number], TeamWithRole>(sql).get(userId, besides);
   }
 
+  countOwned(userId: number): number {
+    const owned = "SELECT count(*) FROM team_members WHERE user_id = ? AND role = 'owner'";
+    return this.db.prepare<[number], number>(owned).pluck().get(userId)!;
+  }
+
   getOwner(teamId: number): TeamMemberEntry | undefined {
     return this.db.prepare<[number], TeamMemberEntry>(`${MEMBER_ENTRIES} AND role = 'owner'`).get(teamId);
   }

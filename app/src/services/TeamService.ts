@@ -17,6 +17,7 @@ import type {
 } from '../repositories/TeamRepository.ts';
 import type { UserRecord, UserRepository } from '../repositories/UserRepository.ts';
 import { refusal } from '../utils/errors.ts';
+import type { Keeper } from '../utils/files/accountFolders.ts';
 import { refuseLongNames } from '../utils/files/refuseLongNames.ts';
 
 /** What the hub does for the service: reach one account's pages, and let it neither hear a team any more nor play there. */
@@ -25,7 +26,14 @@ interface UserNotifier {
   cutOffFromTeam(userId: number, broadcastToken: string): void;
 }
 
+/** Removes the files of an account or a team that is no more. */
+interface Files {
+  remove(keeper: Keeper): Promise<void>;
+}
+
 const INVITATION_DAYS = 7;
+/** What somebody keeps is counted for all teams that he owns. */
+const MOST_OWNED = 1000;
 
 const ALREADY_MEMBER = 'You are already a member of this team';
 const NOT_A_MEMBER = 'You are not a member of this team';
@@ -39,6 +47,7 @@ export class TeamService {
   constructor(
     private readonly teams: TeamRepository,
     private readonly users: UserRepository,
+    private readonly files?: Files,
   ) {}
 
   setSocketHandler(notifier: UserNotifier): void {
@@ -49,6 +58,7 @@ export class TeamService {
     const trimmed = name.trim();
     if (!trimmed) throw refusal('Team name is required');
     refuseLongNames(trimmed);
+    if (this.teams.countOwned(userId) >= MOST_OWNED) throw refusal('You own too many teams', 413);
     return this.teams.atomically(() => {
       const team = this.teams.create(trimmed);
       this.teams.addMember(team.id, userId, 'owner');
@@ -242,13 +252,25 @@ export class TeamService {
       if (wasActive) this.users.updateActiveTeam(userId, this.teams.newestEntered(userId)?.id ?? null);
     });
     if (token) for (const account of leaving) this.notifier?.cutOffFromTeam(account, token);
+    this.deleteIfEmpty(teamId);
   }
 
-  /** What an account has on air for its teams goes with it. False when there is no such account. */
+  /** Nobody could come into it any more, or delete what it keeps. */
+  private deleteIfEmpty(teamId: number): void {
+    if (this.teams.getMembers(teamId).length > 0) return;
+    this.teams.delete(teamId);
+    void this.files?.remove({ teamId });
+  }
+
+  /** What an account has on air for its teams goes with it, and so do its files. False when there is no such account. */
   deleteAccount(userId: number, end: () => boolean): boolean {
     const teams = this.teams.getUserTeams(userId);
     if (!end()) return false;
-    for (const { broadcast_token: token } of teams) this.notifier?.cutOffFromTeam(userId, token);
+    void this.files?.remove({ userId });
+    for (const { id, broadcast_token: token } of teams) {
+      this.notifier?.cutOffFromTeam(userId, token);
+      this.deleteIfEmpty(id);
+    }
     return true;
   }
 

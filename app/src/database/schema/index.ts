@@ -1,4 +1,5 @@
 import { accountIndexes, accountTables } from './accounts.ts';
+import { keptIndexes } from './kept.ts';
 import { mailIndexes, mailTables } from './mail.ts';
 import { mediaIndexes, mediaTables } from './media.ts';
 import { rundownIndexes, rundownTables } from './rundowns.ts';
@@ -23,4 +24,6 @@ export const areas: Record<string, string[]> = Object.fromEntries(
 );
 
 /** Made after the migrations: an older table may still lack the columns that its indexes name. */
-export const indexes = [accountIndexes, settingsIndexes, rundownIndexes, mediaIndexes, mailIndexes].join('');
+export const indexes = [accountIndexes, settingsIndexes, rundownIndexes, mediaIndexes, mailIndexes, keptIndexes].join(
+  '',
+);

@@ -7,7 +7,8 @@ CREATE TABLE IF NOT EXISTS playlists (
   description TEXT,
   created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
   updated_at DATETIME DEFAULT CURRENT_TIMESTAMP,
-  news_suite_palette TEXT
+  news_suite_palette TEXT,
+  bytes INTEGER NOT NULL DEFAULT 0
 );
 
 CREATE TABLE IF NOT EXISTS playlist_items (

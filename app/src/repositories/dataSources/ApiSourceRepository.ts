@@ -1,4 +1,5 @@
 import type { Connection } from '../../database/connection.ts';
+import { AccountRoom } from '../AccountRoom.ts';
 import { SourceTable } from '../SourceTable.ts';
 
 /** An HTTP data source as it is stored. */
@@ -16,8 +17,11 @@ export interface ApiSource {
 }
 
 export class ApiSourceRepository extends SourceTable<ApiSource> {
+  private readonly room: AccountRoom;
+
   constructor(db: Connection) {
     super(db, 'api_sources');
+    this.room = new AccountRoom(db);
   }
 
   listByUser(userId: number): ApiSource[] {
@@ -32,7 +36,13 @@ export class ApiSourceRepository extends SourceTable<ApiSource> {
 
   create(source: Pick<ApiSource, 'user_id' | 'name' | 'url' | 'auth'>): number {
     const sql = 'INSERT INTO api_sources (user_id, name, url, auth) VALUES (@user_id, @name, @url, @auth)';
-    return Number(this.db.prepare(sql).run(source).lastInsertRowid);
+    const create = () => Number(this.db.prepare(sql).run(source).lastInsertRowid);
+    return this.room.growing({ userId: source.user_id }, create);
+  }
+
+  override update(id: number, change: Partial<ApiSource>): boolean {
+    const source = this.find(id);
+    return source !== undefined && this.room.growing({ userId: source.user_id }, () => super.update(id, change));
   }
 
   markFetched(id: number): void {

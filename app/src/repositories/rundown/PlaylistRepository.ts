@@ -3,6 +3,7 @@ import { isDesktopRuntime } from '../../config/runtime.ts';
 import type { Connection } from '../../database/connection.ts';
 import { refusal } from '../../utils/errors.ts';
 import { countValues } from '../../utils/looseValues.ts';
+import { AccountRoom } from '../AccountRoom.ts';
 import { movedFolder } from '../movedFolder.ts';
 
 /** A rundown's row as it is stored. */
@@ -26,6 +27,9 @@ export type RowChange = Partial<Record<RowColumn, unknown>>;
 
 /** On the hosted service. */
 const MOST_BYTES = 10_000_000;
+
+/** A desk and the saved rundown that follows it: what is opened or saved there was somewhere already. */
+const ON_A_DESK = { bytes: 2 * MOST_BYTES };
 
 /** Each row of an answer names its columns. */
 const BYTES_OF_NAMES = 200;
@@ -56,7 +60,11 @@ export class PlaylistRepository {
   /** What the present change has brought so far, and how large the rundown was. */
   private arriving: { bytes: number; before: number } | undefined;
 
-  constructor(private readonly db: Connection) {}
+  private readonly room: AccountRoom;
+
+  constructor(private readonly db: Connection) {
+    this.room = new AccountRoom(db);
+  }
 
   /** All of the work is stored or none; inside another transaction it becomes a part of that one. */
   inTransaction<Result>(work: () => Result): Result {
@@ -80,9 +88,17 @@ export class PlaylistRepository {
   private weighing<Result>(playlistId: number, work: () => Result): Result {
     const before = this.sizeOf(playlistId);
     this.arriving = { bytes: 0, before };
-    const result = work();
-    refuseLargeRundown(this.sizeOf(playlistId), before);
-    return result;
+    return this.room.growing(this.keeperOf(playlistId), () => {
+      const result = work();
+      const bytes = this.sizeOf(playlistId);
+      refuseLargeRundown(bytes, before);
+      this.db.prepare('UPDATE playlists SET bytes = ? WHERE id = ?').run(bytes, playlistId);
+      return result;
+    });
+  }
+
+  private keeperOf(playlistId: number): { userId: number } {
+    return { userId: this.value('SELECT user_id FROM playlists WHERE id = ?', playlistId)! };
   }
 
   /** In bytes. Short values take as long to read as much longer texts, and count like them. */
@@ -131,6 +147,10 @@ export class PlaylistRepository {
 
   /** Gives a rundown the rows and the palette of another. */
   copy(from: number, to: number): void {
+    this.room.growing(this.keeperOf(to), () => this.replaceRows(from, to), ON_A_DESK);
+  }
+
+  private replaceRows(from: number, to: number): void {
     this.deleteRows(to);
     this.db
       .prepare(
@@ -140,8 +160,8 @@ export class PlaylistRepository {
       .run(to, from);
     this.db
       .prepare(
-        `UPDATE playlists SET updated_at = CURRENT_TIMESTAMP,
-       news_suite_palette = (SELECT news_suite_palette FROM playlists WHERE id = ?) WHERE id = ?`,
+        `UPDATE playlists SET updated_at = CURRENT_TIMESTAMP, (news_suite_palette, bytes) =
+         (SELECT news_suite_palette, bytes FROM playlists WHERE id = ?) WHERE id = ?`,
       )
       .run(from, to);
   }

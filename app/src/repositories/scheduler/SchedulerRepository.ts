@@ -1,5 +1,6 @@
 import type { BookingStatus } from '../../../shared/bookings.ts';
 import type { Connection } from '../../database/connection.ts';
+import { AccountRoom } from '../AccountRoom.ts';
 
 /** Whose calendar: a team's or one user's own. */
 export type CalendarOwner = { scopeType: 'team'; teamId: number } | { scopeType: 'user'; userId: number };
@@ -53,7 +54,11 @@ const ownerColumns = (owner: CalendarOwner) =>
 const TOUCHING = "date_key <= ? AND COALESCE(NULLIF(end_date_key, ''), date_key) >= ?";
 
 export class SchedulerRepository {
-  constructor(private readonly db: Connection) {}
+  private readonly room: AccountRoom;
+
+  constructor(private readonly db: Connection) {
+    this.room = new AccountRoom(db);
+  }
 
   /** The bookings that touch a span of days, in the order of their start. */
   blocksBetween(owner: CalendarOwner, firstDay: string, lastDay: string): BlockRow[] {
@@ -87,7 +92,8 @@ export class SchedulerRepository {
     const columns = Object.entries({ ...ownerColumns(owner), ...block, updated_by: editor });
     const names = columns.map(([name]) => name).join(', ');
     const sql = `INSERT INTO playlist_hour_schedules (${names}) VALUES (${columns.map(() => '?').join(', ')})`;
-    return Number(this.db.prepare(sql).run(...columns.map(([, value]) => value)).lastInsertRowid);
+    const values = columns.map(([, value]) => value);
+    return this.room.growing(owner, () => Number(this.db.prepare(sql).run(...values).lastInsertRowid));
   }
 
   /** False when the calendar has no such booking. */
@@ -97,7 +103,8 @@ export class SchedulerRepository {
     const changes = columns.map(([name]) => `${name} = ?`).join(', ');
     const sql = `UPDATE playlist_hour_schedules SET ${changes}, updated_at = CURRENT_TIMESTAMP
       WHERE id = ? AND ${condition}`;
-    return this.db.prepare(sql).run(...columns.map(([, value]) => value), id, ...values).changes > 0;
+    const given = columns.map(([, value]) => value);
+    return this.room.growing(owner, () => this.db.prepare(sql).run(...given, id, ...values).changes > 0);
   }
 
   deleteBlock(owner: CalendarOwner, id: number): void {
@@ -132,6 +139,7 @@ export class SchedulerRepository {
         fallback_content_type = excluded.fallback_content_type, fallback_color = excluded.fallback_color,
         fallback_playlist_json = excluded.fallback_playlist_json, updated_by = excluded.updated_by,
         updated_at = CURRENT_TIMESTAMP`;
-    this.db.prepare(sql).run({ ...ownerColumns(owner), ...fallback, updated_by: editor });
+    const row = { ...ownerColumns(owner), ...fallback, updated_by: editor };
+    this.room.growing(owner, () => this.db.prepare(sql).run(row));
   }
 }

@@ -1,12 +1,17 @@
 import type { Connection } from '../../database/connection.ts';
 import { GUEST_USER_ID, writeForUser } from '../../database/guestRows.ts';
+import { AccountRoom } from '../AccountRoom.ts';
 
 /** Of one template, and of all for guests: anybody may be one. The oldest make room for what comes next. */
 const MOST_KEPT = 200;
 
 /** One remembered text for each field of a template. */
 export class FieldSuggestionRepository {
-  constructor(private readonly db: Connection) {}
+  private readonly room: AccountRoom;
+
+  constructor(private readonly db: Connection) {
+    this.room = new AccountRoom(db);
+  }
 
   of(userId: number, template: string): Record<string, string> {
     const rows = this.db
@@ -23,7 +28,8 @@ export class FieldSuggestionRepository {
       ON CONFLICT (user_id, template, field_name) DO UPDATE
       SET suggestion_text = excluded.suggestion_text, updated_at = CURRENT_TIMESTAMP`,
     );
-    writeForUser(this.db, userId, () => upsert.run(userId, template, field, text));
+    const save = () => upsert.run(userId, template, field, text);
+    writeForUser(this.db, userId, () => this.room.growing({ userId }, save));
     this.forgetOldest(userId, userId === GUEST_USER_ID ? null : template);
   }
 

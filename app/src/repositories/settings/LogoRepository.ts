@@ -1,5 +1,6 @@
 import type { Connection } from '../../database/connection.ts';
 import { writeForUser } from '../../database/guestRows.ts';
+import { AccountRoom } from '../AccountRoom.ts';
 
 export type LogoType = 'white' | 'rgb';
 
@@ -9,7 +10,11 @@ export interface LogoRow {
 }
 
 export class LogoRepository {
-  constructor(private readonly db: Connection) {}
+  private readonly room: AccountRoom;
+
+  constructor(private readonly db: Connection) {
+    this.room = new AccountRoom(db);
+  }
 
   find(userId: number, type: LogoType): LogoRow | undefined {
     return this.db
@@ -25,7 +30,7 @@ export class LogoRepository {
       ON CONFLICT (user_id, logo_type) DO UPDATE
       SET data = excluded.data, mime_type = excluded.mime_type, updated_at = CURRENT_TIMESTAMP`,
     );
-    writeForUser(this.db, userId, () => upsert.run(userId, type, data));
+    writeForUser(this.db, userId, () => this.room.growing({ userId }, () => upsert.run(userId, type, data)));
   }
 
   delete(userId: number, type: LogoType): void {

@@ -1,5 +1,6 @@
 import type { Connection } from '../../database/connection.ts';
 import { refusal } from '../../utils/errors.ts';
+import { AccountRoom } from '../AccountRoom.ts';
 
 type Owner = 'user' | 'team';
 
@@ -7,7 +8,11 @@ const MOST_CHARACTERS = 100_000;
 
 /** Named settings of accounts and teams; each value is a text, most of them JSON. */
 export class SettingsRepository {
-  constructor(private readonly db: Connection) {}
+  private readonly room: AccountRoom;
+
+  constructor(private readonly db: Connection) {
+    this.room = new AccountRoom(db);
+  }
 
   get(owner: Owner, ownerId: number, key: string): string | null {
     const row = this.db
@@ -22,7 +27,7 @@ export class SettingsRepository {
   keep(userId: number, key: string, value: unknown): void {
     const text = JSON.stringify(value ?? null);
     if (text.length > MOST_CHARACTERS) throw refusal('These settings are too large', 413);
-    this.set('user', userId, key, text);
+    this.room.growing({ userId }, () => this.set('user', userId, key, text));
   }
 
   set(owner: Owner, ownerId: number, key: string, value: string | null): void {

@@ -7,8 +7,8 @@ import {
 } from '../../ograf/TemplateDescriptor.ts';
 import { TaskThread } from '../../platform/TaskThread.ts';
 import { refusal } from '../../utils/errors.ts';
-import { sizeBelow, storeInRoom } from '../../utils/files/storageRoom.ts';
 import { SerialQueue } from '../../utils/turns/SerialQueue.ts';
+import type { AccountFolders } from '../templates/AccountFolders.ts';
 import { discard, hiddenFolder, moveIntoPlace, taken } from '../templates/customTemplates.ts';
 import type { OgrafCatalogService } from '../templates/OgrafCatalogService.ts';
 import type { authoringTasks, Staged } from './authoringTasks.ts';
@@ -28,7 +28,10 @@ export class OgrafCreateService {
     name: 'graphic authoring',
   });
 
-  constructor(private readonly catalog: OgrafCatalogService) {}
+  constructor(
+    private readonly catalog: OgrafCatalogService,
+    private readonly folders: AccountFolders,
+  ) {}
 
   /** From the short form; it never replaces anything. The form may be given as the pieces of its request. */
   async create(scopeId: string, form: unknown): Promise<OgrafCreateResult> {
@@ -50,8 +53,7 @@ export class OgrafCreateService {
         const staged = await this.thread.handOver(task, { scopeId, scopeFolder, staging }, request);
         const descriptor = await this.describe(scopeId, staged, staging);
         // What is staged lies there already.
-        const room = { place: scopeFolder, taken: () => sizeBelow(scopeFolder), coming: 0 };
-        await storeInRoom(room, async () => {
+        await this.folders.store(scopeFolder, 0, async () => {
           // An upload may have brought one of that name meanwhile.
           if (!staged.replaces && existsSync(join(scopeFolder, staged.slug))) throw taken(staged.slug);
           await moveIntoPlace(staging, scopeFolder, staged.slug);

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { refuseOnFullDisk } from '../../utils/files/storageRoom.ts';
 
 /** What one account's films may take. A minute that fills the picture has more than a gigabyte. */
 const MOST_BYTES = 10 * 1024 ** 3;
@@ -12,7 +13,7 @@ export const keptFilmName = (account: number): string => `torva-${account}-${ran
 
 /**
  * On the hosted service nobody tidies up: films go after a month, and earlier when newer ones of the same account need
- * their room. The latest stays, however large it is.
+ * their room. The latest stays, however large it is. Without room for another one it ends here.
  */
 export async function letOldFilmsGo(folder: string): Promise<void> {
   const newerOf = new Map<string, number>();
@@ -23,6 +24,7 @@ export async function letOldFilmsGo(folder: string): Promise<void> {
     const hasRoom = newer === 0 || newer + size <= MOST_BYTES;
     if (!hasRoom || Date.now() - mtimeMs > LONGEST_MS) await rm(join(folder, name), { force: true });
   }
+  refuseOnFullDisk(folder);
 }
 
 /** The latest first. What is still being made is hidden. */

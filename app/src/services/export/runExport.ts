@@ -1,5 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
+import { isDesktopRuntime } from '../../config/runtime.ts';
 import { requireRoomForHelper, startHelper } from '../../platform/startHelper.ts';
+import { refuseOnFullDisk } from '../../utils/files/storageRoom.ts';
 import { cancelled } from './cancelled.ts';
 import { removeLeftExports } from './exportFolder.ts';
 import type { ExportOptions, ExportOrder, ExportReport, OrderMessage } from './exportTypes.ts';
@@ -9,6 +11,8 @@ const SCRIPT = new URL('./export-process.ts', import.meta.url);
 /** A share that hangs holds up whoever writes there, also when he should end: the others in the queue go on. */
 const LONGEST_START_MS = 60_000;
 const LONGEST_END_MS = 10_000;
+/** A film can be larger than what everybody else needs of the disk. */
+const LOOK_AT_DISK_MS = 1000;
 
 /** One export in a process of its own: whoever drives the browser and reads films is too busy to clock the outputs. */
 export async function runExport(
@@ -37,6 +41,17 @@ export async function runExport(
     waitFor(LONGEST_END_MS, cancelled());
   };
   signal?.addEventListener('abort', cancel, { once: true });
+  let noRoom: unknown;
+  const lookAtDisk = () => {
+    try {
+      refuseOnFullDisk(order.exportsFolder);
+    } catch (error) {
+      clearInterval(looking);
+      noRoom = error;
+      cancel();
+    }
+  };
+  const looking = isDesktopRuntime() ? undefined : setInterval(lookAtDisk, LOOK_AT_DISK_MS);
   waitFor(LONGEST_START_MS, new Error("The film can't be saved: its folder does not answer"));
   exporter.on('message', (report: ExportReport) => {
     if (!signal?.aborted) clearTimeout(patience);
@@ -45,7 +60,10 @@ export async function runExport(
   tell(exporter, { type: 'export', order });
   try {
     return await Promise.race([filmOf(exporter, signal), givenUp]);
+  } catch (error) {
+    throw noRoom ?? error;
   } finally {
+    clearInterval(looking);
     clearTimeout(patience);
     signal?.removeEventListener('abort', cancel);
   }

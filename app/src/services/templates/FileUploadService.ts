@@ -11,7 +11,8 @@ import { refusal } from '../../utils/errors.ts';
 import { plainFileName } from '../../utils/files/fileNames.ts';
 import { entriesOf } from '../../utils/files/filesBelow.ts';
 import { replaceFile } from '../../utils/files/onDisk.ts';
-import { sizeBelow, storeInRoom } from '../../utils/files/storageRoom.ts';
+import { sizeBelow } from '../../utils/files/storageRoom.ts';
+import type { AccountFolders } from './AccountFolders.ts';
 import { findCustomTemplate, finishInterrupted, placeTemplate, removeTemplate, taken } from './customTemplates.ts';
 import { PLACEMENT_FILE } from './folderSettings.ts';
 import type { OgrafCatalogService } from './OgrafCatalogService.ts';
@@ -42,6 +43,7 @@ export class FileUploadService {
     connection: Connection,
     private readonly packages: OgrafPackageService,
     private readonly catalog: OgrafCatalogService,
+    private readonly folders: AccountFolders,
     private readonly paths: Pick<typeof config.paths, 'fonts' | 'logos' | 'userTemplates'> = config.paths,
   ) {
     this.logos = new LogoRepository(connection);
@@ -62,8 +64,7 @@ export class FileUploadService {
       if (inspection.mode === 'invalid') throw refusal(refusalOf(inspection));
       const name = plainFileName(parse(filename).name) || `template_${Date.now()}`;
       const scopeFolder = join(this.paths.userTemplates, scopeId);
-      const room = roomIn(scopeFolder, await sizeBelow(inspection.contentRoot));
-      const folder = await storeInRoom(room, async () => {
+      const folder = await this.folders.store(scopeFolder, await sizeBelow(inspection.contentRoot), async () => {
         if (!mayReplace && existsSync(join(scopeFolder, name))) throw taken(name);
         return placeTemplate(inspection.contentRoot, scopeFolder, name);
       });
@@ -95,13 +96,14 @@ export class FileUploadService {
     const scopeFolder = join(this.paths.userTemplates, scopeId);
     const template = findCustomTemplate(scopeFolder, templateName);
     await removeTemplate(scopeFolder, template);
+    await sizeBelow(scopeFolder);
     return template.name;
   }
 
   async saveFont(userId: number, filename: string, data: Buffer): Promise<FontEntry> {
     const folder = this.fontFolder(userId);
     const save = () => saveFont(folder, filename, data);
-    if (userId !== GUEST_USER_ID) return storeInRoom(roomIn(folder, data.length), save);
+    if (userId !== GUEST_USER_ID) return this.folders.store(folder, data.length, save);
     this.requireRoomForGuests(data);
     return save();
   }
@@ -175,8 +177,6 @@ export class FileUploadService {
     return join(this.paths.logos, `user_${userId}`, `logo_${type}.png`);
   }
 }
-
-const roomIn = (folder: string, coming: number) => ({ place: folder, taken: () => sizeBelow(folder), coming });
 
 const isLogoType = (type: unknown): type is LogoType => type === 'white' || type === 'rgb';
 const logoUrl = (type: LogoType) => `/api/logos/file/${type}`;

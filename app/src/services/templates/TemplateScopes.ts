@@ -5,8 +5,10 @@ import { join } from 'node:path';
 import { config } from '../../config/index.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { entriesOf } from '../../utils/files/filesBelow.ts';
+import { sizeBelow } from '../../utils/files/storageRoom.ts';
 import { SerialQueue } from '../../utils/turns/SerialQueue.ts';
 import type { TeamService } from '../TeamService.ts';
+import type { AccountFolders } from './AccountFolders.ts';
 
 /** Whose custom templates a caller sees: those of the team, or his own when he has none. */
 export interface TemplateScope {
@@ -25,6 +27,7 @@ export class TemplateScopes {
   constructor(
     private readonly teams: Pick<TeamService, 'getActiveTeam' | 'hasEntered'>,
     private readonly userTemplates = config.paths.userTemplates,
+    private readonly folders?: Pick<AccountFolders, 'store'>,
   ) {}
 
   /** Whoever names a scope means no other: he may have switched to another team since he opened something there. */
@@ -55,7 +58,8 @@ export class TemplateScopes {
     await this.migrations.run(teamScopeId, async () => {
       if (!isDue()) return;
       try {
-        await copyTemplates(source, target, marker, userId);
+        const copy = () => copyTemplates(source, target, marker, userId);
+        await (this.folders?.store(target, await sizeBelow(source), copy) ?? copy());
         console.log(`[Templates] Migrated legacy templates for user ${userId} to ${teamScopeId}`);
       } catch (error) {
         console.error(`[Templates] Migrating legacy templates for user ${userId} failed: ${messageOf(error)}`);
