@@ -22,6 +22,8 @@ import { indexes, tables } from './schema/index.ts';
  */
 const LONGEST_LOG = 100_000;
 const USUAL_LOG = 1000;
+/** In bytes: once all is moved into the database, the log gives the rest of the disk back. */
+const KEPT_LOG = 16 * 1024 * 1024;
 const LONGEST_CLOSE_MS = 2000;
 
 /** Owns the server's one connection to its database file and brings the file up to date when it opens. */
@@ -97,6 +99,7 @@ export class DatabaseService {
   private prepare(db: Connection): void {
     db.pragma('foreign_keys = ON');
     db.pragma('journal_mode = WAL');
+    db.pragma(`journal_size_limit = ${KEPT_LOG}`);
     this.createTables(db);
     watchForDamage(db);
     keepStatements(db);

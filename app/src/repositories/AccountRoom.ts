@@ -9,9 +9,9 @@ import { lastSizeBelow, refuseFullRoom, refuseOnFullDisk } from '../utils/files/
 const LEAST_BYTES = 16 * 1024;
 
 const OWNED = "SELECT team_id FROM team_members WHERE user_id = @userId AND role = 'owner' UNION SELECT @teamId";
-const sums = keptParts.map(({ table, owner, size }) => {
+const sums = keptParts.map(({ table, owner, size, index }) => {
   const whose = owner === 'team_id' ? 'team_id IN owned' : 'user_id = @userId';
-  return `(SELECT total(max(${LEAST_BYTES}, ${size})) FROM ${table} WHERE ${whose})`;
+  return `(SELECT total(max(${LEAST_BYTES}, ${size})) FROM ${table} INDEXED BY ${index} WHERE ${whose})`;
 });
 const KEPT_ROWS = `WITH owned AS MATERIALIZED (${OWNED}) SELECT ${sums.join(' + ')}`;
 
@@ -33,9 +33,19 @@ export class AccountRoom {
       const result = change();
       const kept = this.keptBy(keeper);
       if (kept > before) refuseFullRoom(kept - (spare?.bytes ?? 0));
-      if (kept - before > LEAST_BYTES) refuseOnFullDisk(dirname(this.db.name), spare ? 0.5 : 1);
+      if (kept - before > LEAST_BYTES) {
+        refuseOnFullDisk(dirname(this.db.name), { holes: this.holes(), part: spare ? 0.5 : 1 });
+      }
       return result;
     })();
+  }
+
+  /** Where something was deleted, the database writes again before it grows. */
+  private holes(): number {
+    const [pages, size] = ['freelist_count', 'page_size'].map(
+      (each) => this.db.pragma(each, { simple: true }) as number,
+    );
+    return pages! * size!;
   }
 
   /** In bytes, with the files as they were last counted. */

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { openTestDatabase } from '../../../tests/support/testDatabase.ts';
+import { AccountRoom } from './AccountRoom.ts';
 import { BucketRepository } from './BucketRepository.ts';
 import { InboxRepository } from './mail/InboxRepository.ts';
 import { TeamRepository } from './TeamRepository.ts';
@@ -53,6 +54,12 @@ test('what is asked for while others play finds its rows by an index', () => {
       `${name}: ${plans}`,
     );
   }
+});
+
+test('whoever stores something waits for no look into all that he keeps', () => {
+  const plans = plansOf(() => new AccountRoom(db).keptBy({ userId: 1 }));
+  const read = plans.filter((plan) => /^(SEARCH|SCAN) (playlist|user_|api_)/.test(plan));
+  assert.ok(read.length > 0 && read.every((plan) => plan.includes('COVERING INDEX')), read.join('\n'));
 });
 
 test('what is deleted is looked for by an index wherever it may be named', () => {

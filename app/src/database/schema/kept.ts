@@ -23,6 +23,7 @@ interface Part {
   owner: string;
   /** Of one row, in bytes. */
   size: string;
+  index: string;
 }
 
 /** Programs that make copies of the database may know no newer function for it. */
@@ -31,13 +32,10 @@ const bytesOf = (column: string) => `ifnull(length(CAST(${column} AS BLOB)), 0)`
 export const keptParts: Part[] = Object.entries(KEPT).flatMap(([table, { texts, owners }]) => {
   // A rundown knows the size of its rows, which can be thousands.
   const size = texts.length > 0 ? texts.map(bytesOf).join(' + ') : 'bytes';
-  return owners.map((owner) => ({ table, owner, size }));
+  return owners.map((owner) => ({ table, owner, size, index: `idx_${table}_${owner}_size` }));
 });
 
 /** Counting reads these alone, and none of the texts. */
 export const keptIndexes = keptParts
-  .map(
-    ({ table, owner, size }) =>
-      `CREATE INDEX IF NOT EXISTS idx_${table}_${owner}_size ON ${table}(${owner}, ${size});\n`,
-  )
+  .map(({ table, owner, size, index }) => `CREATE INDEX IF NOT EXISTS ${index} ON ${table}(${owner}, ${size});\n`)
   .join('');

@@ -123,6 +123,11 @@ export class PlaylistRepository {
     return Number(made.run(userId, name, description).lastInsertRowid);
   }
 
+  /** The working one everybody has, whatever else he keeps. */
+  createSaved(userId: number, name: string, description: string): number {
+    return this.room.growing({ userId }, () => this.create(userId, name, description));
+  }
+
   listByName(userId: number): { id: number; name: string; description: string | null }[] {
     return this.list('SELECT id, name, description FROM playlists WHERE user_id = ? ORDER BY name', userId);
   }

@@ -51,7 +51,7 @@ export class ProjectService {
 
   ensureRundown(userId: number, name: string): number {
     const description = `Saved playlist from ${new Date().toLocaleString()}`;
-    return this.rundowns.findByName(userId, name) ?? this.rundowns.create(userId, name, description);
+    return this.rundowns.findByName(userId, name) ?? this.rundowns.createSaved(userId, name, description);
   }
 
   listPlaylists(userId: number): string[] {

@@ -1,4 +1,4 @@
-import { statfsSync } from 'node:fs';
+import { statfsSync, statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { config } from '../../config/index.ts';
 import { isDesktopRuntime } from '../../config/runtime.ts';
@@ -10,7 +10,7 @@ import { filesBelow } from './filesBelow.ts';
 const MOST_BYTES = 2 * 1024 ** 3;
 /** An empty file takes its place in every list. */
 const LEAST_BYTES = 4096;
-/** Whoever signs in, deletes something or changes a word needs some of the disk; a small one keeps a tenth of itself. */
+/** Whoever signs in, deletes something or changes a word needs some of the disk; a small one keeps a fifth of itself. */
 const RESERVE_BYTES = 1024 ** 3;
 
 const NO_ROOM = 'There is no room left. Please delete something you no longer need';
@@ -36,11 +36,15 @@ export function lastSizeBelow(folder: string): number {
   return sizes.get(folder)!;
 }
 
-/** `part` of the reserve is enough for what can't wait. */
-export function refuseOnFullDisk(place: string = config.paths.data, part = 1): void {
+/** What goes into a file that has holes needs less of the disk, and `part` of the reserve is enough for what can't wait. */
+export function refuseOnFullDisk(place: string = config.paths.data, { holes = 0, part = 1 } = {}): void {
   const { bavail, blocks, bsize } = statfsSync(place);
-  if (bavail * bsize < Math.min(RESERVE_BYTES, (blocks * bsize) / 10) * part) throw refusal(LITTLE_LEFT, 413);
+  const free = bavail * bsize + holes - bytesOfLog();
+  if (free < Math.min(RESERVE_BYTES, (blocks * bsize) / 5) * part) throw refusal(LITTLE_LEFT, 413);
 }
+
+/** What stands there has yet to find its place in the database. */
+const bytesOfLog = () => statSync(`${config.database.path}-wal`, { throwIfNoEntry: false })?.size ?? 0;
 
 export function refuseFullRoom(bytes: number, most: number = MOST_BYTES): void {
   if (bytes > most) throw refusal(NO_ROOM, 413);
