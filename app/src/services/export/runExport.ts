@@ -11,7 +11,7 @@ const SCRIPT = new URL('./export-process.ts', import.meta.url);
 /** A share that hangs holds up whoever writes there, also when he should end: the others in the queue go on. */
 const LONGEST_START_MS = 60_000;
 const LONGEST_END_MS = 10_000;
-/** A film can be larger than what everybody else needs of the disk. */
+/** A film can have gigabytes. */
 const LOOK_AT_DISK_MS = 1000;
 
 /** One export in a process of its own: whoever drives the browser and reads films is too busy to clock the outputs. */
@@ -41,17 +41,7 @@ export async function runExport(
     waitFor(LONGEST_END_MS, cancelled());
   };
   signal?.addEventListener('abort', cancel, { once: true });
-  let noRoom: unknown;
-  const lookAtDisk = () => {
-    try {
-      refuseOnFullDisk(order.exportsFolder);
-    } catch (error) {
-      clearInterval(looking);
-      noRoom = error;
-      cancel();
-    }
-  };
-  const looking = isDesktopRuntime() ? undefined : setInterval(lookAtDisk, LOOK_AT_DISK_MS);
+  const disk = watchDisk(order.exportsFolder, cancel);
   waitFor(LONGEST_START_MS, new Error("The film can't be saved: its folder does not answer"));
   exporter.on('message', (report: ExportReport) => {
     if (!signal?.aborted) clearTimeout(patience);
@@ -61,12 +51,28 @@ export async function runExport(
   try {
     return await Promise.race([filmOf(exporter, signal), givenUp]);
   } catch (error) {
-    throw noRoom ?? error;
+    throw disk.refusal ?? error;
   } finally {
-    clearInterval(looking);
+    clearInterval(disk.watch);
     clearTimeout(patience);
     signal?.removeEventListener('abort', cancel);
   }
+}
+
+/** On the hosted service others need the disk, too. */
+function watchDisk(folder: string, onLittleLeft: () => void) {
+  const disk: { watch?: NodeJS.Timeout; refusal?: unknown } = {};
+  const look = () => {
+    try {
+      refuseOnFullDisk(folder);
+    } catch (error) {
+      clearInterval(disk.watch);
+      disk.refusal = error;
+      onLittleLeft();
+    }
+  };
+  if (!isDesktopRuntime()) disk.watch = setInterval(look, LOOK_AT_DISK_MS);
+  return disk;
 }
 
 const tell = (exporter: ChildProcess, message: OrderMessage) => exporter.connected && exporter.send(message, () => {});
