@@ -44,7 +44,7 @@ export interface CertificateReview {
   fingerprint: string;
   /** It is the one that was approved for this address of that library. */
   matchesApproved: boolean;
-  /** The library has approved another one: the likely reason why it can't be reached. */
+  /** Another one was approved for this address: the likely reason why the library can't be reached. */
   changed: boolean;
 }
 

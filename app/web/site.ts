@@ -119,10 +119,12 @@ function registerContacts(app: Express, auth: SiteAuth, contacts: ContactReposit
 }
 
 function registerPages(app: Express, auth: SiteAuth): void {
+  // The stored menu leads to a mail desk, too.
+  const adminMenuLinks = [link('Users', '/admin'), link('Contacts', '/admin#contacts')];
   const menus = readMenus({
     mainMenu: FALLBACK_MAIN_MENU,
     dashboardMenu: [link('Features', '/features'), link('Downloads', '/dashboard#downloads')],
-    adminMenu: [link('Users', '/admin'), link('Contacts', '/admin#contacts')],
+    adminMenu: adminMenuLinks,
   });
   const menuLinks = menus.mainMenu;
   /** Of what the shared pages offer, this site has no teams, no dashboard app, and no way to change a password. */
@@ -139,5 +141,5 @@ function registerPages(app: Express, auth: SiteAuth): void {
   const asking = () => ({ securityChallenge: createChallenge() });
   app.get('/contact', neverStored, page('contact', { menuLinks }, asking));
   app.get('/dashboard', page('dashboard', { dashboardMenuLinks: menus.dashboardMenu }));
-  app.get('/admin', page('admin', { adminMenuLinks: menus.adminMenu }));
+  app.get('/admin', page('admin', { adminMenuLinks }));
 }

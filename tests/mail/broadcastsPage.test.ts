@@ -71,8 +71,12 @@ test('a broadcast is built from blocks, looked at, checked and sent, and reporte
   await page.keyboard.press('Enter');
   assert.deepEqual(await kinds(page), ['image', 'hero', 'text', 'button', 'footer']);
   await key(page, 'Edit text block').click();
-  await key(page, 'Delete block').click();
+  await key(page, 'Delete block').focus();
+  for (const _moment of ['pressed', 'held', 'still held']) await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
   await page.locator('#blockKind').getByText('button').waitFor();
+  assert.deepEqual(await kinds(page), ['image', 'hero', 'button', 'footer']);
+  assert.ok(await key(page, 'Edit button block').evaluate((block) => block.matches(':focus')));
 
   await tab(page, 'Preview').click();
   await mail(page).getByRole('heading', { name: MARKUP }).waitFor();

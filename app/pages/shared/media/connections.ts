@@ -44,8 +44,8 @@ export interface Tested {
   /** What helps, when it failed. */
   hint?: string;
   failed?: boolean;
-  /** The address of a library that shows another certificate than the approved one. */
-  changed?: string;
+  /** What stands in the way of a library's certificates, if anything. */
+  certificate?: string;
 }
 
 const keep = newest<{ connections: Connection[] }>(({ connections: list }) => {
@@ -92,8 +92,8 @@ export async function testConnection(connection: Connection): Promise<void> {
   const says = (answer as SourceFailure | null)?.error ?? 'The server did not answer';
   const failure = { says, failed: true, ...hintIn(answer) };
   tell(failure);
-  const changed = await findChanged(connection);
-  if (changed) tell({ ...failure, changed });
+  const certificate = await complaintAboutCertificates(connection);
+  if (certificate) tell({ ...failure, certificate });
 }
 
 // ---- record libraries
@@ -102,12 +102,17 @@ export async function testConnection(connection: Connection): Promise<void> {
 export const reviewCertificate = (url: string, connectionId?: number) =>
   post<CertificateReview>(`${ROOT}/record-certificate`, { url, connectionId });
 
-/** A library that can't be reached may only have another certificate than the approved one. */
-async function findChanged({ id, url, recordRoute }: Connection): Promise<string | undefined> {
+/** A library that can't be reached may only have a certificate that nobody has approved. */
+async function complaintAboutCertificates({ id, url, recordRoute }: Connection): Promise<string | undefined> {
   const addresses = recordRoute ? [url, recordRoute.vpnUrl].filter(Boolean) : [];
   const looks = addresses.map((address) => reviewCertificate(address, id).catch(() => null));
   const reviews = await Promise.all(looks);
-  return addresses.find((_, place) => reviews[place]?.changed);
+  const hostWhere = (isMeant: (review: CertificateReview) => boolean) =>
+    URL.parse(addresses.find((_, place) => reviews[place] && isMeant(reviews[place])) ?? '')?.host;
+  const changed = hostWhere((review) => review.changed);
+  if (changed) return `${changed} shows another certificate than the approved one.`;
+  const waiting = hostWhere((review) => !review.matchesApproved);
+  return waiting && `The certificate of ${waiting} waits for approval, unless this computer trusts it.`;
 }
 
 const keepRoute = (id: number, recordRoute: RecordRouteStatus) =>

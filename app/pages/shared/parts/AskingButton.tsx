@@ -29,6 +29,7 @@ export function AskingButton({ run, question, asks = () => true, className = '',
       aria-label={asked ? undefined : label}
       disabled={disabled}
       onClick={press}
+      onKeyDown={(event) => event.repeat && event.preventDefault()} // a key that is held has answered nothing
       // a finger leaves with every press
       onPointerLeave={({ pointerType }) => pointerType !== 'touch' && setAsked(false)}
       onBlur={() => setAsked(false)}

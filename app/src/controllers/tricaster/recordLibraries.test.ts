@@ -84,6 +84,10 @@ test('an operator compares the certificate, adds the library, and finds out when
   assert.deepEqual([found.ok, found.clipCount], [true, 4]);
 
   // Without new credentials the stored ones stay, and a second address joins the first.
+  await ask(`/${connection.id}`, { ...entry, vpnUrl: second.url }, 'PUT');
+  const never = { url: second.url, connectionId: connection.id };
+  const [, waiting] = await ask<CertificateReview>('/record-certificate', never);
+  assert.deepEqual([waiting.matchesApproved, waiting.changed], [false, false], 'nobody has approved any');
   const change = { ...entry, vpnUrl: second.url, vpnCertificateFingerprint: second.fingerprint };
   await ask(`/${connection.id}`, change, 'PUT');
   const [, again] = await ask<SourceTest>(`/${connection.id}/test`);

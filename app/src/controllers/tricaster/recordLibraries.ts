@@ -29,10 +29,9 @@ export function recordLibraryRoutes(sources: TricasterConnectionController) {
       const stored = connectionId ? sources.getOwnedConnection(request, connectionId) : undefined;
       const fingerprint = await inspectCertificate(url);
       const known = stored && readable(stored);
-      const matchesApproved =
-        (url === stored?.url && fingerprint === known?.fingerprint) ||
-        (url === known?.vpnUrl && fingerprint === known.vpnFingerprint);
-      response.json({ success: true, fingerprint, matchesApproved, changed: Boolean(known) && !matchesApproved });
+      const approved = url === stored?.url ? known?.fingerprint : url === known?.vpnUrl && known.vpnFingerprint;
+      const matchesApproved = fingerprint === approved;
+      response.json({ success: true, fingerprint, matchesApproved, changed: Boolean(approved) && !matchesApproved });
     }),
 
     recordRouteLock: proxying('Could not change the Record broadcast route lock', (request, response) => {

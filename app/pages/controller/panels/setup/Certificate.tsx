@@ -16,7 +16,6 @@ export function Certificate({ address, stored, approve, back }: Props) {
   const [review, setReview] = useState<CertificateReview>();
   const [problem, setProblem] = useState('');
   const id = stored?.id;
-  const isStored = stored?.url === address || stored?.recordRoute?.vpnUrl === address;
   useEffect(() => {
     reviewCertificate(address, id).then(setReview, (error) => setProblem(wordsOf(error)));
   }, [address, id]);
@@ -30,7 +29,7 @@ export function Certificate({ address, stored, approve, back }: Props) {
       </div>
       {problem && <p className="warn">▲ {problem}</p>}
       {!problem && !review && <p>Asking the server…</p>}
-      {review?.changed && isStored && <p className="warn">▲ It isn’t the one that was approved for this address.</p>}
+      {review?.changed && <p className="warn">▲ It isn’t the one that was approved for this address.</p>}
       {review && <Shown review={review} isLocked={stored?.recordRoute?.locked} approve={approve} />}
     </>
   );

@@ -3,6 +3,7 @@ import { get, post, put, remove } from '../../../shared/api.ts';
 import { attempt } from '../../../shared/notices.ts';
 import { useLoaded } from '../../../shared/useLoaded.ts';
 import type { Source } from '../../model/sources.ts';
+import { Delete } from '../../parts/Delete.tsx';
 
 interface Entry {
   id?: number;
@@ -71,9 +72,7 @@ export function DataSources() {
             <button type="button" className="link" onClick={() => test(source)}>
               Test
             </button>
-            <button type="button" className="link" onClick={() => forget(source.id)}>
-              Delete
-            </button>
+            <Delete remove={() => forget(source.id)} />
           </li>
         ))}
       </ul>

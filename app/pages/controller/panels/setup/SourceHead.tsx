@@ -34,11 +34,7 @@ export function SourceHead({ stored, title, isComplete, remove, back }: Props) {
         </button>
       </div>
       {tested?.hint && <p className="warn">{tested.hint}</p>}
-      {tested?.changed && (
-        <p className="warn">
-          ▲ {URL.parse(tested.changed)?.host} shows another certificate than the approved one. Review it below.
-        </p>
-      )}
+      {tested?.certificate && <p className="warn">▲ {tested.certificate} Review it below.</p>}
     </>
   );
 }

@@ -43,6 +43,8 @@ function bindBuilder(): void {
     state.activeTemplateId = undefined;
     renderBlocks();
   });
+  // A key that is held counts once.
+  part('emailCanvas').addEventListener('keydown', (event) => event.repeat && event.preventDefault());
   field('subject').addEventListener('input', () => {
     updatePreview();
     updateSignalChain();

@@ -91,11 +91,11 @@ export function moveBlock(id: string, direction: string): void {
   focusAgain(direction);
 }
 
-/** Whoever works by keys goes on where he was. */
+/** Whoever works by keys goes on where he was, but not to the key that would delete the next block as well. */
 function focusAgain(action: string): void {
   const card = selectedCard();
-  const key = card && actionOf(card, action);
-  (key?.disabled ? card!.querySelector<HTMLElement>('.pick') : key)?.focus();
+  const key = card && action !== 'delete' ? actionOf(card, action) : null;
+  (key && !key.disabled ? key : card?.querySelector<HTMLElement>('.pick'))?.focus();
 }
 
 /** Leaves the written source for the blocks, which are as they were. */

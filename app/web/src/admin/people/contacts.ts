@@ -14,7 +14,6 @@ export const loadContacts = () =>
     return rows;
   });
 
-// Such a page has the table's head only, so the row brings its own looks.
 function rowOf({ id, created_at, name, email, message, is_read }: Contact): HTMLElement {
   const row = document.createElement('tr');
   row.style.opacity = is_read ? '0.6' : '';
@@ -22,7 +21,7 @@ function rowOf({ id, created_at, name, email, message, is_read }: Contact): HTML
     <td>${localDateAndTime(created_at) || '-'}</td>
     <td dir="auto">${escapeHtml(name)}</td>
     <td><a href="mailto:${escapeHtml(email)}">${escapeHtml(email)}</a></td>
-    <td dir="auto" style="max-width: 300px; overflow: hidden; text-overflow: ellipsis; white-space: nowrap">${escapeHtml(message)}</td>
+    <td dir="auto">${escapeHtml(message)}</td>
     <td>${is_read ? 'Read' : '<button type="button" class="button">Mark Read</button>'}</td>`;
   row.querySelector('button')?.addEventListener('click', () => markRead(id));
   return row;

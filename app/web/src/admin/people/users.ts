@@ -21,7 +21,7 @@ function rowOf({ id, name, email, created_at, last_login }: User): HTMLElement {
     registered: localDateAndTime(created_at) || '-',
     login: localDateAndTime(last_login) || 'Never',
   });
-  row.querySelector('button')!.addEventListener('click', () => deleteUser(id, email));
+  row.querySelector('button')?.addEventListener('click', () => deleteUser(id, email));
   return row;
 }
 
