@@ -15,9 +15,11 @@ interface NewCampaign {
   audience: string;
 }
 
-/** A campaign in numbers, with the latest reasons why somebody hasn't got it. */
+/** A campaign in numbers, with the reasons why somebody hasn't got it. */
 export interface CampaignSummary extends Omit<MailCampaign, 'waitingCount' | 'unreached'> {
+  /** Why most of them failed, and how many those are. */
   failedFor: string | null;
+  failedForIt: number | null;
   waitsFor: string | null;
 }
 
@@ -42,11 +44,13 @@ export interface QueuedRecipient {
 const soFar = (status: CampaignRecipient['status']) => `iif(c.status = 'sending',
   (SELECT count(*) FROM mail_campaign_recipients r WHERE campaign_id = c.id AND r.status = '${status}'), ${status}_count)`;
 
+const ofMostFailures = (told: string) => `(SELECT ${told} FROM mail_campaign_recipients r
+  WHERE campaign_id = c.id AND r.status = 'failed' GROUP BY error ORDER BY count(*) DESC, max(r.id) DESC LIMIT 1)`;
+
 const SUMMARY = `
   c.id, c.name, c.subject, audience_key AS audience, status, total_count AS totalCount,
   ${soFar('sent')} AS sentCount, ${soFar('failed')} AS failedCount, ${soFar('suppressed')} AS suppressedCount,
-  (SELECT error FROM mail_campaign_recipients r WHERE campaign_id = c.id AND r.status = 'failed'
-    ORDER BY r.id DESC LIMIT 1) AS failedFor, waits_for AS waitsFor,
+  ${ofMostFailures('error')} AS failedFor, ${ofMostFailures('count(*)')} AS failedForIt, waits_for AS waitsFor,
   started_at AS startedAt, completed_at AS completedAt, c.created_at AS createdAt,
   display_name AS senderName, email AS senderEmail`;
 const FROM = 'FROM mail_campaigns c LEFT JOIN mail_accounts a ON a.id = c.account_id';

@@ -14,6 +14,8 @@ const LONGEST_FAILURE = 500;
 const ALL_REJECTED = /^Can't send mail - all recipients were rejected: /;
 /** How the TLS library says that it was answered in plain text. */
 const WITHOUT_TLS = /SSL routines:.*(wrong version number|packet length too long)/;
+/** A server that begins with TLS waits for us to speak first, and both libraries wait for its greeting. */
+const UNGREETED = /Greeting never received|Failed to receive greeting/;
 
 export const typed = (value: unknown): string => asText(value).trim();
 export const normalizeEmail = (value: unknown): string => typed(value).toLowerCase();
@@ -50,6 +52,7 @@ export function toPort(value: unknown, fallback: number): number {
 export function cleanProviderError(error: unknown, secrets: string[] = []): string {
   const message = messageOf(error ?? '') || 'Unknown mail provider error';
   if (WITHOUT_TLS.test(message)) return 'This port of the mail server does not begin with TLS';
+  if (UNGREETED.test(message)) return 'The mail server says nothing. This port may need TLS';
   const told = secrets.reduce((text, secret) => text.replaceAll(secret, '•••'), message);
   return told
     .replace(ALL_REJECTED, '')

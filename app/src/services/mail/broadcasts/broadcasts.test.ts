@@ -137,6 +137,10 @@ test('whom the mail server refuses has failed, and the others get their mail', a
   const mixed = await send({ recipients: ['ann@example.com', 'bo@example.com'] });
   assert.deepEqual([mixed.status, mixed.failedCount, statuses(mixed)], ['completed', 1, ['failed', 'sent']]);
   assert.match(mixed.recipients[0]!.error!, /No such reader/);
+  desk.server.refuse = (address) => (address.startsWith('reader3') ? 'Moved away' : 'No such reader');
+  const [most, one] = [await send({ recipients: readers(4) }), await send({ recipients: readers(1) })];
+  assert.match(most.unreached!, /^4 failed, 3 of them: .*No such reader\.$/);
+  assert.match(one.unreached!, /^1 failed: .*No such reader\.$/);
   const none = await send({ recipients: 'ann@example.com' });
   assert.equal(none.status, 'failed');
   assert.deepEqual(await desk.mail.resumeCampaign(none.id), none);
@@ -242,7 +246,7 @@ test('a mail server that says nothing is asked once, not for each reader', async
   waiting.addSender({ smtpPort: (silent.address() as AddressInfo).port });
   const campaign = await waiting.mail.sendCampaign({ subject: 'Tonight', html: 'Hi', recipients: readers(3) });
   assert.deepEqual([campaign.status, statuses(campaign)], ['paused', ['queued', 'queued', 'queued']]);
-  assert.match(campaign.recipients[0]!.error!, /Greeting never received/);
+  assert.match(campaign.recipients[0]!.error!, /This port may need TLS/);
 });
 
 test('whoever leaves while a broadcast waits or is being sent gets it no more', async () => {

@@ -1,15 +1,16 @@
 import type { MailCampaign } from '../../../../shared/mail/broadcasts.ts';
 import type { CampaignSummary } from '../../../repositories/mail/CampaignRepository.ts';
 
-type Shown<Summary> = Omit<Summary, 'failedFor' | 'waitsFor'> & Pick<MailCampaign, 'waitingCount' | 'unreached'>;
+type Shown<Summary> = Omit<Summary, 'failedFor' | 'failedForIt' | 'waitsFor'> &
+  Pick<MailCampaign, 'waitingCount' | 'unreached'>;
 
 /** Says of a broadcast who hasn't got it, and why: here, and nowhere else. */
 export function withUnreached<Summary extends CampaignSummary>(summary: Summary): Shown<Summary> {
-  const { failedFor, waitsFor, ...campaign } = summary;
+  const { failedFor, failedForIt, waitsFor, ...campaign } = summary;
   const { totalCount, sentCount, failedCount, suppressedCount } = summary;
   const waitingCount = totalCount - sentCount - failedCount - suppressedCount;
   const unreached = [
-    sentence(failedCount, 'failed', failedFor),
+    sentence(failedCount, failedForIt === failedCount ? 'failed' : `failed, ${failedForIt} of them`, failedFor),
     sentence(waitingCount, waitingCount === 1 ? 'still waits' : 'still wait', waitsFor),
     sentence(suppressedCount, 'had unsubscribed'),
   ];

@@ -94,6 +94,12 @@ export class Inbox {
     return serializeThreadMessage(this.stored.threadMessage(id)!);
   }
 
+  /** What was last written in a thread, by whichever side. */
+  latestMail(threadKey: string): MailMessage | undefined {
+    const mails = this.stored.thread(threadKey).map((id) => this.stored.threadMessage(id)!);
+    return mails.findLast(({ status }) => status !== 'failed');
+  }
+
   markInboxItem(sourceType: string, id: number, isRead = true): void {
     if (sourceType === 'contact') {
       if (!this.stored.setContactRead(id, isRead)) throw noContact();

@@ -12,7 +12,7 @@ import {
 } from '../../../repositories/mail/MessageRepository.ts';
 import type { SenderRow } from '../../../repositories/mail/SenderRepository.ts';
 import { messageOf, refusal } from '../../../utils/errors.ts';
-import { asText } from '../../../utils/looseValues.ts';
+import { asText, parseJson } from '../../../utils/looseValues.ts';
 import { assertEmail, type Entry, safeHeader } from '../entries.ts';
 import type { MailFrame } from '../MailFrame.ts';
 import { complaintOf } from '../senders/complaintOf.ts';
@@ -30,8 +30,9 @@ interface Destination {
   /** Unless the administrator writes another one. */
   subject: string;
   contactId?: number;
-  /** Of e-mail: its Message-ID, and the sender whose mailbox it came to. */
-  answered?: string | null;
+  /** The mail that it answers; a first answer to the contact page has none. */
+  answered?: MailMessage | undefined;
+  /** The sender to whose mailbox that came. */
   accountId?: number | null;
 }
 
@@ -67,7 +68,7 @@ export class Replies {
   }
 
   private destinationOf(sourceType: string, id: number): Destination {
-    if (sourceType === 'contact') return toVisitor(this.inbox.contact(id));
+    if (sourceType === 'contact') return toVisitor(this.inbox.contact(id), this.inbox.latestMail(contactThread(id)));
     if (sourceType === 'email') return toWriter(this.inbox.mail(id));
     throw unknownSource();
   }
@@ -98,12 +99,13 @@ export class Replies {
   }
 }
 
-const toVisitor = ({ id, name, email }: Contact): Destination => ({
+const toVisitor = ({ id, name, email }: Contact, answered: MailMessage | undefined): Destination => ({
   name,
   email: assertEmail(email, 'Recipient email'),
   threadKey: contactThread(id),
   subject: 'Re: Your message to Torva',
   contactId: id,
+  answered,
 });
 
 function toWriter(mail: MailMessage): Destination {
@@ -113,7 +115,7 @@ function toWriter(mail: MailMessage): Destination {
     email: assertEmail(replyEmailOf(mail), 'Recipient email'),
     threadKey: mail.thread_key,
     subject: /^re:/i.test(subject) ? subject : `Re: ${subject || 'Your email'}`,
-    answered: mail.message_id,
+    answered: mail,
     accountId: mail.account_id,
   };
 }
@@ -124,11 +126,17 @@ function mailTo({ name, email, subject, answered }: Destination, sender: SenderR
     to: { name, address: email },
     subject: safeHeader(entry.subject || subject, 'Subject'),
     ...bodyIn(entry),
-    ...(answered && { inReplyTo: answered, references: [answered] }),
+    ...(answered?.message_id && { inReplyTo: answered.message_id, references: referencesTo(answered) }),
   };
 }
 
 type Mail = ReturnType<typeof mailTo>;
+
+/** Everything that led to a mail, and itself: by these, mail programs keep a conversation together. */
+function referencesTo({ references_json, message_id }: MailMessage): string[] {
+  const before = parseJson(references_json, []);
+  return [...(Array.isArray(before) ? before.map(asText) : []), message_id!];
+}
 
 /** Both forms of what the administrator wrote in one of them. What the thread couldn't keep whole isn't sent. */
 function bodyIn(entry: Entry): { text: string; html: string } {
@@ -145,8 +153,8 @@ function bodyIn(entry: Entry): { text: string; html: string } {
 const placeOf = ({ contactId, threadKey, answered }: Destination) => ({
   contact_id: contactId ?? null,
   thread_key: threadKey,
-  in_reply_to: answered ?? null,
-  references_json: JSON.stringify(answered ? [answered] : []),
+  in_reply_to: answered?.message_id ?? null,
+  references_json: JSON.stringify(answered?.message_id ? referencesTo(answered) : []),
 });
 
 type Copy = Omit<OutboundMessage, 'message_id' | 'status'>;

@@ -78,7 +78,15 @@ test('a message of the contact page is answered, and the visitor writes back int
     [answer.subject, answer.text, answer.inReplyTo, answer.references],
     ['RE: it keys', 'Enjoy', messageId, messageId],
   );
-  assert.equal(threadOf('contact', contact).length, 4);
+
+  // Whoever writes once more from the contact page's message goes on where the thread is.
+  desk.server.refuse = () => 'Full';
+  await assert.rejects(desk.mail.replyToInboxItem('contact', contact, { text: 'Lost' }));
+  desk.server.refuse = undefined;
+  await desk.mail.replyToInboxItem('contact', contact, { text: 'One more thing' });
+  const last = desk.server.sent.at(-1)!;
+  assert.deepEqual([last.inReplyTo, last.references], [answer.messageId, [messageId, answer.messageId]]);
+  assert.equal(threadOf('contact', contact).length, 6);
   assert.equal(desk.mail.getOverview().unread, 0);
 });
 

@@ -9,6 +9,23 @@ test('a mail that is only HTML can be read as text, whatever its signs are calle
   assert.equal(mail?.text_body?.trim(), 'Grüße aus Köln – it’s “urgent”\n\n<b> &unknown; \uFFFD \uFFFD');
 });
 
+test('what names no character set is read as UTF-8, or else as Windows-1252', async () => {
+  const mail = (subject: string, body: string, kind = 'Content-Type: text/plain') =>
+    `From: =?utf-8?Q?J=C3=B6rg?= <j@example.com>\r\nSubject: ${subject}\r\n${kind}\r\n\r\n${body}`;
+  const quoted = 'Content-Transfer-Encoding: quoted-printable';
+  const cases: [source: Buffer, subject: string, body: string][] = [
+    [Buffer.from(mail('Müller', 'Grüße')), 'Müller', 'Grüße'],
+    [Buffer.from(mail('M\xfcller \x96 \x80 5', 'Gr\xfc\xdfe \x80'), 'latin1'), 'Müller – € 5', 'Grüße €'],
+    [Buffer.from(mail('Hi', 'Gr=FC=DFe', quoted)), 'Hi', 'Grüße'],
+    [Buffer.from(mail('Hi', 'Grüße, J\uFFFDrg')), 'Hi', 'Grüße, J\uFFFDrg'],
+    [Buffer.from(mail('Hi', '\xb1', 'Content-Type: text/plain; charset=iso-8859-2'), 'latin1'), 'Hi', 'ą'],
+  ];
+  for (const [source, subject, body] of cases) {
+    const read = await readMail(source);
+    assert.deepEqual([read?.from_name, read?.subject, read?.text_body], ['Jörg', subject, body]);
+  }
+});
+
 test('whatever stands beside the HTML of a mail, its words are read', async () => {
   const cases: [kind: string, beside: string, text: string][] = [
     ['mixed', 'The footer of a list', 'Hello\nThe footer of a list'],

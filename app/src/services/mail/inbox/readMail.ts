@@ -4,6 +4,7 @@ import type { MailAddress } from '../../../../shared/mail/inbox.ts';
 import { type InboundMessage, LONGEST_HTML, LONGEST_TEXT } from '../../../repositories/mail/MessageRepository.ts';
 import { isEmailAddress } from '../../../utils/emailAddress.ts';
 import { normalizeEmail } from '../entries.ts';
+import { withReadableHead } from './unnamedCharset.ts';
 
 const LONGEST_LINE = 998;
 const LONGEST_HEAD = 100_000;
@@ -19,13 +20,7 @@ export type ReadMail = Omit<InboundMessage, 'account_id' | 'mailbox' | 'imap_uid
 
 /** Reads the source of a mail, which may end in the middle; null when it doesn't say from whom it is. */
 export async function readMail(source: Uint8Array): Promise<ReadMail | null> {
-  const written = Buffer.from(source);
-  const mail = await simpleParser(written, {
-    // where HTML and text follow each other, as with the footer of a mailing list, both are read
-    skipHtmlToText: kindOf(written) === 'text/html',
-    skipTextToHtml: true,
-    keepCidLinks: true,
-  });
+  const mail = await parsed(withReadableHead(Buffer.from(source)));
   const from = firstAddress(mail.from);
   if (!from.email) return null;
   const html = mail.html || null;
@@ -46,6 +41,26 @@ export async function readMail(source: Uint8Array): Promise<ReadMail | null> {
     received_at: dateIn(mail),
   };
 }
+
+const UNREADABLE = '\uFFFD';
+/** The same sign, read as Windows-1252: the writer himself had it there. */
+const WAS_WRITTEN = 'ï¿½';
+
+/** What names no character set is UTF-8, or else Windows-1252. */
+async function parsed(written: Buffer): Promise<ParsedMail> {
+  const options = {
+    // where HTML and text follow each other, as with the footer of a mailing list, both are read
+    skipHtmlToText: kindOf(written) === 'text/html',
+    skipTextToHtml: true,
+    keepCidLinks: true,
+  };
+  const mail = await simpleParser(written, options);
+  if (!wordsOf(mail).includes(UNREADABLE)) return mail;
+  const other = await simpleParser(written, { ...options, defaultTextCharset: 'windows-1252' });
+  return wordsOf(other).includes(WAS_WRITTEN) ? mail : other;
+}
+
+const wordsOf = ({ text, html }: ParsedMail): string => `${text ?? ''}${html || ''}`;
 
 /** The first that it names is its own. */
 const kindOf = (source: Buffer): string | undefined =>
