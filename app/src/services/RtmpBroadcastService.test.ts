@@ -5,7 +5,7 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { type AddressInfo, connect, createServer as createPlainServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, afterEach, before, mock, test } from 'node:test';
+import { after, afterEach, before, mock, type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { createServer } from 'node:tls';
 import { syntheticPlatform } from '../../../tests/support/paintedPages.ts';
@@ -163,6 +163,12 @@ test('a broadcast goes live, ends in an error that tells no secret, and connects
   assert.ok(!JSON.stringify([logged, service.getStatus()]).includes('cret'));
 });
 
+/** With mocked timers nothing else does while a test waits for its stream. */
+function holdProcess(t: TestContext): void {
+  const hold = setInterval(() => {}, 1000);
+  t.after(() => hold.unref());
+}
+
 test('a server that takes nothing more is told after three seconds, and ends the stream after twenty', async (t) => {
   const encoder = join(folder, 'encoder.pid');
   const { service, reached } = await broadcast(`
@@ -171,8 +177,7 @@ test('a server that takes nothing more is told after three seconds, and ends the
     take(200000);
     setInterval(() => take(200000), 100);
     whenTold(() => take(400000));`);
-  const hold = setInterval(() => {}, 1000); // nothing else holds the process while it waits for the stream
-  t.after(() => hold.unref());
+  holdProcess(t);
   t.mock.timers.enable({ apis: ['setInterval'] });
   await service.start(config);
   await reached('live');
@@ -187,6 +192,17 @@ test('a server that takes nothing more is told after three seconds, and ends the
   t.mock.timers.tick(1000);
   assert.deepEqual([service.getStatus().state, service.getStatus().error?.code], ['error', 'RTMP_SERVER_SILENT']);
   await ended(Number(readFileSync(encoder)));
+});
+
+test('a server that accepts the stream and never takes anything ends its start after twenty seconds', async (t) => {
+  const { service } = await broadcast('');
+  holdProcess(t);
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  await service.start(config);
+  t.mock.timers.tick(19_000);
+  assert.equal(service.getStatus().message, 'Connecting…');
+  t.mock.timers.tick(1000);
+  assert.deepEqual([service.getStatus().state, service.getStatus().error?.code], ['error', 'RTMP_CONNECT_TIMEOUT']);
 });
 
 test('a secure stream that fails says what is wrong with the server, and names no address of the tunnel', async () => {

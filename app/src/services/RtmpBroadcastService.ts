@@ -16,9 +16,10 @@ import { DeliveredRate, firstStatus, type RtmpBroadcastStatus } from './rtmp/sta
 import { TlsTunnel } from './rtmp/TlsTunnel.ts';
 
 const DIAGNOSTIC_TAIL = 6000;
-/** A short hitch heals by itself: from when on the operator hears of it, and when the stream has ended. */
+/** A short hitch heals by itself: from when on the operator hears of it, and when the stream, or its start, has failed. */
 const HITCH_SECONDS = 3;
 const GONE_SECONDS = 20;
+const NOT_ACCEPTED = `The RTMP server did not accept the broadcast within ${GONE_SECONDS} seconds.`;
 
 export interface RtmpBroadcastOptions {
   ndiService: NdiService;
@@ -163,9 +164,9 @@ export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpBroadcastS
       broadcast.encoder = startBridgeEncoder(helperLauncher, bridge, events, this.logger);
     } else {
       const ffmpegArgs = buildFfmpegArgs(config, transport, { platform, premultiplied: true });
-      const isLive = () => this.status.state === 'live';
-      broadcast.encoder = startPipeEncoder({ ndi: ndiService, outputId, ffmpegPath, ffmpegArgs, isLive }, events);
+      broadcast.encoder = startPipeEncoder({ ndi: ndiService, outputId, ffmpegPath, ffmpegArgs }, events);
     }
+    broadcast.watch = setInterval(() => this.countSilence(broadcast), 1000).unref();
     await broadcast.encoder.ready;
   }
 
@@ -213,7 +214,6 @@ export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpBroadcastS
     this.status.message = 'Live';
     if (this.status.state === 'live') return;
     this.change({ state: 'live', startedAt: new Date().toISOString() });
-    broadcast.watch = setInterval(() => this.countSilence(broadcast), 1000).unref();
     this.logger.info?.('[RTMP] Server is receiving the broadcast', { outputId: broadcast.config.outputId });
   }
 
@@ -222,7 +222,11 @@ export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpBroadcastS
     broadcast.silentSeconds += 1;
     const { silentSeconds } = broadcast;
     const message = `The server has taken nothing for ${silentSeconds} seconds.`;
-    if (silentSeconds >= GONE_SECONDS) this.fail(broadcast, message, 'RTMP_SERVER_SILENT');
+    const isGone = silentSeconds >= GONE_SECONDS;
+    // some accept the connection, and never say a word
+    if (this.status.state === 'connecting') {
+      if (isGone) this.fail(broadcast, NOT_ACCEPTED, 'RTMP_CONNECT_TIMEOUT');
+    } else if (isGone) this.fail(broadcast, message, 'RTMP_SERVER_SILENT');
     else if (silentSeconds >= HITCH_SECONDS) this.change({ message, encodedFps: 0 });
   }
 

@@ -8,7 +8,6 @@ import { Feeder } from './Feeder.ts';
 import { ENCODER_STDIO } from './ffmpegArgs.ts';
 
 const STATISTICS_MS = 500;
-const CONNECT_TIMEOUT_MS = 20_000;
 const STOP_MS = 2200;
 
 export interface PipeRoad {
@@ -16,7 +15,6 @@ export interface PipeRoad {
   outputId: string;
   ffmpegPath: string;
   ffmpegArgs: string[];
-  isLive(): boolean;
 }
 
 /** ffmpeg as a child of this process, fed with the programme as it goes out. */
@@ -31,33 +29,24 @@ export function startPipeEncoder(road: PipeRoad, events: EncoderEvents): Encoder
     feeder.takeProgress(chunk);
   });
   const endFeed = feed(road, feeder, events);
-  const timer = setTimeout(() => {
-    if (road.isLive()) return;
-    const message = 'The RTMP server did not accept the broadcast within 20 seconds.';
-    events.failed(message, new ServiceError(message, { code: 'RTMP_CONNECT_TIMEOUT' }));
-  }, CONNECT_TIMEOUT_MS).unref();
-  const release = () => {
-    endFeed();
-    clearTimeout(timer);
-  };
   child.on('exit', (code, signal) => {
-    release();
+    endFeed();
     events.exited(code, signal);
   });
   return {
     ready: started(child).catch((error) => {
-      release();
+      endFeed();
       throw error;
     }),
     stop: async () => {
-      release();
+      endFeed();
       (video as Writable).end();
       (audio as Writable).end();
       child.kill('SIGTERM');
       await exited(child);
     },
     kill: () => {
-      release();
+      endFeed();
       child.kill('SIGKILL');
     },
   };
