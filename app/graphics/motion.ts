@@ -51,7 +51,7 @@ export function leave(plate: HTMLElement, from: Standpoints): Animation[] {
   const height = plate.offsetHeight;
   const duration = 470 + height / 3;
   // What is hardly wider than high has little way to go before it closes.
-  const way = Math.max(plate.offsetWidth / height - 1, 0);
+  const way = height ? Math.max(plate.offsetWidth / height - 1, 0) : 0;
   const options = { fill: 'both' } as const;
   return [
     plate.animate(

@@ -81,6 +81,16 @@ test('the newest of play and stop wins, wherever the graphic is on its way', asy
   await page.close();
 });
 
+test('a graphic with an empty plate goes its way out all the same', async () => {
+  for (const path of ['RU3-2Row/RU3-2Row.html', 'RU3-Solid-QR/RU3-Solid-QR.html']) {
+    const page = await stage.open(path, { f0: 'Ada Example' });
+    await inPage(page, 'await graphic.playAction()');
+    const gone = 'const gone = graphic.stopAction(), moves = scene.getAnimations().length; await gone; return moves';
+    assert.ok((await inPage<number>(page, gone)) > 0, path);
+    await page.close();
+  }
+});
+
 /** What rolling digits show; their time passes only when it is told to. */
 const ON_THE_CLOCK = `
   const show = () => [...scene.querySelectorAll('.time > *')].map((cell) => {
