@@ -1,9 +1,8 @@
 type Seats = readonly (string | null)[];
 
-/** Lines of an output's list: a graphic on air keeps its line until it goes, and a free line is taken by the next. */
+/** Lines of an output's list: a graphic on air keeps its line until it or the line goes, and a free one is taken by the next. */
 export function seat(before: Seats, onAir: readonly string[], lines: number): Seats {
-  const seats = before.map((key) => (key && onAir.includes(key) ? key : null));
-  while (seats.length > lines && seats.at(-1) === null) seats.pop();
+  const seats = before.slice(0, lines).map((key) => (key && onAir.includes(key) ? key : null));
   while (seats.length < lines) seats.push(null);
   for (const key of onAir) {
     if (seats.includes(key)) continue;

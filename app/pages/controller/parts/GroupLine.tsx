@@ -38,6 +38,7 @@ export const GroupLine = memo(function GroupLine({ lineKey, group, run, selected
       <span className="st">
         {hidden && <b>ON AIR</b>}
         {run && <Left group={group} run={run} />}
+        {run && !hidden && ' left'}
       </span>
     </li>
   );
@@ -56,5 +57,4 @@ function Playhead({ group, run }: { group: Group; run: Run }) {
   );
 }
 
-const Left = ({ group, run }: { group: Group; run: Run }) =>
-  `${clock(group.length - passed(run, useSteadyNow()))} left`;
+const Left = ({ group, run }: { group: Group; run: Run }) => clock(group.length - passed(run, useSteadyNow()));

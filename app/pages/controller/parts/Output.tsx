@@ -8,11 +8,12 @@ import { usePassed, useSteadyNow } from '../../shared/now.ts';
 import { seat, withComing } from '../../shared/seats.ts';
 import { clock } from '../../shared/time.ts';
 import { keyOf, type Row, typeOf } from '../model/rundown.ts';
-import { linesIn, type Scene, titleIn } from '../model/scene.ts';
+import { rowsInOrder, type Scene, titleIn } from '../model/scene.ts';
+import { tallyOf } from '../model/tally.ts';
 import { startTime } from '../model/timeline.ts';
-import { type Desk, desk } from '../state/desk.ts';
+import { desk } from '../state/desk.ts';
 import { openPlayer, PLAYER_KEY, playerOn } from '../state/devices/music.ts';
-import { isMusicHeard, isOnAir, openMicrophones, openMixer, outputs } from '../state/devices/outputs.ts';
+import { isMusicHeard, openMicrophones, openMixer, outputs } from '../state/devices/outputs.ts';
 import { select } from '../state/rundown/selection.ts';
 import { OutputHealth } from './OutputHealth.tsx';
 import { OutputPicture } from './OutputPicture.tsx';
@@ -35,9 +36,10 @@ export function Output({ output }: { output: Id }) {
   const microphones = outputs.use((all) => openMicrophones(all, output));
   const isMusicOn = outputs.use(() => isMusicHeard(output));
   const keys = [...onAir.map(([key]) => key), ...(music ? [MUSIC] : []), ...(microphones ? [MICROPHONES] : [])];
-  // A second column, once needed, stays until the output is clear: nothing moves to and fro.
+  // A second column, once needed, stays until the output is clear: nothing moves to and fro. A third leaves no room for
+  // names, and goes as soon as it can.
   const needed = keys.length + soon.size;
-  const lines = needed ? Math.max(LINES * Math.ceil(needed / LINES), seats.current.length) : LINES;
+  const lines = needed ? Math.max(LINES * Math.ceil(needed / LINES), Math.min(seats.current.length, 2 * LINES)) : LINES;
   seats.current = seat(seats.current, keys, lines);
 
   const awaited = onAir.filter(([, item]) => !isSeenOn(state.pictures[output], item));
@@ -47,9 +49,7 @@ export function Output({ output }: { output: Id }) {
   const tally = tallyOf(state, output, isLate, isMusicOn || microphones !== '');
   // The big clock counts to the next thing that leaves this output.
   const leaving = onAir.map(([, item]) => endOf(item)).filter((end) => end !== null);
-  const numbers = new Map(
-    linesIn(state.rows).flatMap((line) => (line.kind === 'row' ? [[line.key, line.number]] : [])),
-  );
+  const numbers = new Map(rowsInOrder(state.rows).map((row, at) => [keyOf(row), at + 1]));
   return (
     <section className={`out out${output} ${tally.kind}`} aria-label={`Output ${output}`}>
       <div className="tally">
@@ -119,24 +119,6 @@ function MusicLeft({ output }: { output: Id }) {
   const now = useSteadyNow();
   const left = state ? timesOf(state, now).left : null;
   return left === null ? null : clock(left);
-}
-
-/** What viewers of the output see and hear. Red is whatever the operator has to take out before it is clear. */
-function tallyOf(
-  { contact, silent, isAware, air, pictures, music }: Desk,
-  output: Id,
-  isLate: boolean,
-  isHeard: boolean,
-): { kind: 'air' | 'lost' | 'ground' | ''; says: string } {
-  const { isPainted, hasGraphics, besides = [], ground } = pictures[output] ?? {};
-  if (!contact) return { kind: 'lost', says: 'No contact' };
-  if (silent.includes(output)) return { kind: 'lost', says: 'No output' };
-  if (isPainted && isLate) return { kind: 'lost', says: 'Loading' };
-  if (isOnAir(air, output) || hasGraphics || isHeard) return { kind: 'air', says: 'ON AIR' };
-  if (besides[0]) return { kind: 'air', says: besides[0] };
-  if (!isAware) return { kind: '', says: '' };
-  const quiet = ground || (music[output] && 'Muted');
-  return quiet ? { kind: 'ground', says: quiet } : { kind: '', says: 'Clear' };
 }
 
 /** As far as the output tells: of several graphics one is enough, and of several clips. */

@@ -1,6 +1,7 @@
 import { OUTPUTS } from '../../../../shared/air.ts';
+import { isOnAir } from '../../model/tally.ts';
 import { desk } from '../../state/desk.ts';
-import { healthOf, isOnAir, openMixer, outputs, showTestPicture } from '../../state/devices/outputs.ts';
+import { healthOf, openMixer, outputs, showTestPicture } from '../../state/devices/outputs.ts';
 import { Stream } from './Stream.tsx';
 
 /** What the desktop sends besides graphics: a picture to line up with, and a stream to a server. */

@@ -1,10 +1,11 @@
 import { type Air, OUTPUTS, type Output } from '../../../../shared/air.ts';
 import type { NdiStatus, RtmpStatus } from '../../../../shared/outputs.ts';
 import { desktop } from '../../../shared/desktop.ts';
-import { attempt, say } from '../../../shared/notices.ts';
+import { attempt, say, unsay } from '../../../shared/notices.ts';
 import { restoreSettings } from '../../../shared/outputSettings.ts';
 import { createStore } from '../../../shared/store.ts';
 import { testPicturesIn } from '../../model/scene.ts';
+import { isOnAir } from '../../model/tally.ts';
 import { desk } from '../desk.ts';
 
 /** What the desktop tells of its outputs; nothing in a plain browser. */
@@ -15,8 +16,6 @@ export const outputs = createStore<{ status: NdiStatus | null; stream: RtmpStatu
 
 export const healthOf = ({ status }: { status: NdiStatus | null }, output: Output) =>
   status?.outputs[`render${output}`];
-
-export const isOnAir = (air: Air, output: Output) => [...air.values()].some((item) => item.outputs.includes(output));
 
 /** The mixer has turned off all of its sound. */
 const isMuted = (output: Output) => desk.get().muted.includes(output);
@@ -58,6 +57,8 @@ export const startOutputs = () => attempt('NDI did not start', desktop!.refreshN
 /** What is left of a stream that broke off. */
 export const forgetStream = () => attempt('The stream was not forgotten', desktop!.disconnectRtmp);
 
+const brokeOff = ({ message }: RtmpStatus) => `The stream broke off: ${message}`;
+
 export function followOutputs(): void {
   if (!desktop) return;
   const keep = (status: NdiStatus) => outputs.set({ status });
@@ -67,10 +68,10 @@ export function followOutputs(): void {
   });
   desktop.onNdiStatus(keep);
   const keepStream = (stream: RtmpStatus) => {
-    if (stream.state === 'error' && outputs.get().stream?.state !== 'error') {
-      say({ text: `The stream broke off: ${stream.message}`, problem: true });
-    }
+    const [was, is] = [outputs.get().stream, stream].map((each) => each?.state === 'error' && brokeOff(each));
     outputs.set({ stream });
+    if (was && !is) unsay(was);
+    if (is && !was) say({ text: is, problem: true });
   };
   void desktop.getRtmpStatus().then(keepStream);
   desktop.onRtmpStatus(keepStream);
