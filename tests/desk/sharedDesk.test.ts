@@ -239,7 +239,7 @@ test('typing into a row that a colleague deletes ends there; deletions come back
   await controller.getByText('One deleted').waitFor();
   await controller.keyboard.press('Control+z');
   await controller.keyboard.press('Control+z');
-  await controller.getByRole('button', { name: 'Undo', exact: true }).waitFor({ state: 'detached' });
+  await controller.getByText('Four is back').waitFor();
   await settled(controller);
   assert.deepEqual(await controller.locator('.run .txt').allInnerTexts(), ['One', 'Four']);
   await controller.context().close();

@@ -14,8 +14,8 @@ export interface Step {
   text?: string;
   /** Too much hangs on it by now. */
   isPast?(): boolean;
-  /** False when it didn't work, and can be tried again. */
-  takeBack(): Promise<boolean>;
+  /** Gives what there is to say of it; nothing when it didn't work, and can be tried again. */
+  takeBack(): Promise<string | undefined>;
 }
 
 export type Sheet = 'files' | 'keys' | 'setup' | 'fill' | 'file' | null;

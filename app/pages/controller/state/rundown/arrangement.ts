@@ -29,7 +29,7 @@ async function rememberBefore(
 }
 
 /** Only what was moved goes back: since then others may have moved rows, and new ones may have come. */
-async function putBack(moved: readonly Row[], before: readonly Row[], turn: number | null): Promise<boolean> {
+async function putBack(moved: readonly Row[], before: readonly Row[], turn: number | null) {
   const ask = (path: string, body: object) => change('The rows did not go back', path, body, turn);
   for (const row of moved) {
     const id = idNow(row.id);
@@ -38,13 +38,13 @@ async function putBack(moved: readonly Row[], before: readonly Row[], turn: numb
     const answer = row.bucketId
       ? await rejoin(row, row.bucketId, turn)
       : await ask('uncouple', { bucketId: group, itemIds: [id] });
-    if (!answer) return false;
+    if (!answer) return undefined;
   }
   const idsOf = (rows: readonly Row[]) => rows.map(({ id }) => idNow(id));
   const order = orderAfterReturn(rowsInOrder(desk.get().rows), new Set(idsOf(moved)), idsOf(before));
-  if (!(await ask('reorder', { order }))) return false;
+  if (!(await ask('reorder', { order }))) return undefined;
   followReleased(moved);
-  return true;
+  return moved.length > 1 ? 'The rows are back where they were' : 'The row is back where it was';
 }
 
 /** A group that was selected here is no more: its rows are. */

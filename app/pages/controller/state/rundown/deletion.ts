@@ -36,10 +36,13 @@ async function deleteSelected(at: number): Promise<void> {
   }
   if (!deleted.length || desk.get().turn !== turn) return;
   selectNext(neighbour ? keyOf(neighbour) : null);
-  const text = deleted.length === 1 ? `${title} deleted` : `${deleted.length} rows deleted`;
+  const [text, back] =
+    deleted.length === 1
+      ? [`${title} deleted`, `${title} is back`]
+      : [`${deleted.length} rows deleted`, `${deleted.length} rows are back`];
   const takeBack = async () => {
     while (deleted[0] && (await bringBack(deleted[0], before, turn))) deleted.shift();
-    return !deleted.length;
+    return deleted.length ? undefined : back;
   };
   remember({ at, text, takeBack });
 }

@@ -91,7 +91,7 @@ async function copySelected(at: number): Promise<void> {
     isPast: () => copies.some((id) => wordsOf(id) !== copied.get(id) || desk.get().air.has(String(id))),
     async takeBack() {
       while (copies[0] && (await change('The copy is still there', 'delete', { id: copies[0] }, turn))) copies.shift();
-      return !copies.length;
+      return copies.length ? undefined : copied.size > 1 ? 'The copies are gone again' : 'The copy is gone again';
     },
   });
 }

@@ -3,16 +3,13 @@ import { note, say } from '../../../shared/notices.ts';
 import { steady } from '../../../shared/steady.ts';
 import { desk, type Step } from '../desk.ts';
 
-export const remember = (step: Step) => offer([...desk.get().steps, step]);
-
-/** The last step can be taken back, then the one before it. */
-function offer(steps: readonly Step[]): void {
-  const last = steps.at(-1);
-  const text = last?.text;
-  desk.set({ steps });
+export function remember(step: Step): void {
+  desk.set({ steps: [...desk.get().steps, step] });
   say(null);
-  if (text) note(text, { label: 'Undo', run: () => road(() => takeBack((step) => step === last)) });
+  if (step.text) note(step.text, wayBack(step, 'Undo'));
 }
+
+const wayBack = (step: Step, label: string) => ({ label, run: () => road(() => takeBack((each) => each === step)) });
 
 const underWay = new Set<Promise<unknown>>();
 
@@ -39,6 +36,10 @@ async function takeBack(isMeant: (step: Step) => boolean): Promise<void> {
   await Promise.allSettled(underWay);
   const { steps, turn } = desk.get();
   const last = steps.findLast(isMeant);
-  if (!last || !(await last.takeBack()) || desk.get().turn !== turn) return;
-  offer(desk.get().steps.filter((step) => step !== last));
+  const says = await last?.takeBack();
+  if (!says || desk.get().turn !== turn) return;
+  const left = desk.get().steps.filter((step) => step !== last);
+  const before = left.at(-1);
+  desk.set({ steps: left });
+  note(says, before?.text ? wayBack(before, `Undo “${before.text}”`) : undefined);
 }

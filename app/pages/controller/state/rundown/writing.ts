@@ -1,6 +1,7 @@
 import { steady } from '../../../shared/steady.ts';
+import { shortened } from '../../model/deck.ts';
 import { keyOf, type Row } from '../../model/rundown.ts';
-import { rowIn } from '../../model/scene.ts';
+import { numberIn, rowIn } from '../../model/scene.ts';
 import { isDueWith } from '../../model/timeline.ts';
 import { desk, type Step } from '../desk.ts';
 import { idNow } from './newIds.ts';
@@ -36,9 +37,11 @@ export function rememberWriting(row: Row, words: Patch, write: (row: Row, words:
     isPast: () => !holds(rowNow(), writing.words) || isDueNow(rowNow()!, before),
     async takeBack() {
       const now = rowNow()!;
+      const [word] = Object.values(writing.words);
       write(now, before);
       if (desk.get().selected !== keyOf(now)) select(keyOf(now));
-      return true;
+      const what = typeof word === 'string' && word.trim() ? `“${shortened(word)}”` : 'the last change';
+      return `Row ${numberIn(desk.get(), keyOf(now))}: ${what} was taken back`;
     },
   };
   const writing = { fields, words, at, step };
