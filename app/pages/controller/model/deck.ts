@@ -84,7 +84,7 @@ function saying(row: Row, out: readonly Leaving[], scene: Scene): string {
     return scene.desktop?.isLive ? effect : `Rehearse only: ${effect}`;
   }
   const under = beneath(row, scene).filter(({ key }) => !out.some((leaving) => leaving.key === key));
-  const over = above(row, scene.air);
+  const over = above(row, scene);
   if (!out.length && !under.length && !over.length)
     return `${shortened(namedIn(scene, keyOf(row)))} on ${outputsOf(row.renderTarget).join(' and ')}`;
   const covered = under.map(({ key }) => numberIn(scene, key));

@@ -104,13 +104,15 @@ export function beneath(row: Row, { air, templates }: Around): Leaving[] {
   });
 }
 
-/** The web page that hides a graphic, or a transparent clip: clips lie under every page. */
-export function above(row: Row, air: Air): Leaving[] {
+/** What lies over a row: the page over a graphic or a transparent clip, and what fills the frame over clips and pages. */
+export function above(row: Row, { air, templates }: Around): Leaving[] {
   const type = typeOf(row);
   const clip = type === 'clip' ? playCommand(row).ndiVideo : undefined;
   const isUnder = ({ command }: OnAir) =>
     clip ? isSeen(clip) && !covers(clip) : type === 'graphic' && isOver(command);
-  return neighboursOf(row, air).filter(({ item }) => isWebPage(item) && isUnder(item));
+  const fillsFrame = ({ command }: OnAir) => !command.ndiVideo && !isPlaced(templates.get(command.template));
+  const isPicture = clip ? isSeen(clip) : type === 'page' && !isOver(row);
+  return neighboursOf(row, air).filter(({ item }) => (isWebPage(item) ? isUnder(item) : isPicture && fillsFrame(item)));
 }
 
 /** Everything on the outputs that a row goes to. */
