@@ -17,7 +17,7 @@ export function bucketsOf(templates: Iterable<Template>, order: readonly string[
   return [...buckets].map(([name, list]) => ({ name, templates: list })).toSorted((a, b) => place(a) - place(b));
 }
 
-/** Templates whose name, file or bucket holds every word that was typed; names that begin with the text come first. */
+/** Templates whose name, file or bucket holds every word that was typed; first the one of that name, then names that begin so. */
 export function find(templates: Iterable<Template>, text: string): Template[] {
   const typed = text.trim().toLowerCase();
   const words = typed.split(/\s+/);
@@ -25,8 +25,9 @@ export function find(templates: Iterable<Template>, text: string): Template[] {
     const about = `${name} ${filename} ${bucket?.bucket_name ?? ''}`.toLowerCase();
     return words.every((word) => about.includes(word));
   });
-  const begins = ({ name }: Template) => Number(name.toLowerCase().startsWith(typed));
-  return found.toSorted((a, b) => begins(b) - begins(a));
+  const likeness = ({ name }: Template) =>
+    name.toLowerCase() === typed ? 2 : Number(name.toLowerCase().startsWith(typed));
+  return found.toSorted((a, b) => likeness(b) - likeness(a));
 }
 
 /** What a show reaches for most; it leads until the operator puts the templates into an order of their own. */
