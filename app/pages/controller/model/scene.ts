@@ -3,6 +3,7 @@ import { asText } from '../../../shared/looseValues.ts';
 import { type GraphicCommand, type PictureReport, TEST_PICTURE } from '../../../shared/protocol.ts';
 import { INFO_TEMPLATE } from '../../../shared/rundown.ts';
 import type { DesktopRows, Run } from '../../../shared/show.ts';
+import { fileName } from '../../shared/media/files.ts';
 import type { Look } from './command.ts';
 import { titleOf } from './names.ts';
 import { keyOf, type Line, linesOf, type Row } from './rundown.ts';
@@ -21,6 +22,15 @@ export interface Aim {
   send: string | null;
   /** Since when; what was played later wasn't waited for. */
   at: number;
+}
+
+interface Ended {
+  /** What it was called there. */
+  title: string;
+  /** Since when it had been on air. */
+  since: number;
+  /** Its time was over. */
+  isOver: boolean;
 }
 
 /** Everything the operator's next action depends on. */
@@ -52,8 +62,8 @@ export interface Scene {
   switchers: readonly { id: number; name: string }[] | null;
   /** What the desktop does for rows; null where there is none. */
   desktop: DesktopRows | null;
-  /** What went out while this window was there: since when it had been on air, and whether its time was over. */
-  ended: Readonly<Record<string, { since: number; isOver: boolean }>>;
+  /** What went out while this window was there. */
+  ended: Readonly<Record<string, Ended>>;
 }
 
 let shown: { rows: Row[]; lines: Line[] } = { rows: [], lines: [] };
@@ -85,12 +95,16 @@ export function namedIn(scene: Pick<Scene, 'rows' | 'templates' | 'air'>, key: s
   return rowIn(scene, key) ? `${numberIn(scene, key)} ${titleIn(scene, key)}` : titleIn(scene, key);
 }
 
-/** What a row is called, also one that is on air and no longer here. */
-export function titleIn({ rows, templates, air }: Pick<Scene, 'rows' | 'templates' | 'air'>, key: string): string {
+type Named = Pick<Scene, 'rows' | 'templates' | 'air'> & Partial<Pick<Scene, 'ended'>>;
+
+/** What a row is called, also one that is or was on air and not in the rundown. */
+export function titleIn({ rows, templates, air, ended }: Named, key: string): string {
   const values = air.get(key)?.command;
-  if (values?.ndiVideo && !rowIn({ rows }, key)) return asText(values.ndiVideo.name) || 'Clip';
-  const row = rowIn({ rows }, key) ?? standInFor(values);
-  return titleOf(row, templates.get(row.template), values);
+  const row = rowIn({ rows }, key);
+  if (!row && !values && ended?.[key]) return ended[key].title;
+  if (!row && values?.ndiVideo) return asText(values.ndiVideo.name) || fileName(asText(values.ndiVideo.path)) || 'Clip';
+  const named = row ?? standInFor(values);
+  return titleOf(named, templates.get(named.template), values);
 }
 
 /** For what is on air and has no row here any more. */

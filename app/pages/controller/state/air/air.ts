@@ -1,4 +1,4 @@
-import { type Air, endOf, type OnAir } from '../../../../shared/air.ts';
+import { type Air, endOf } from '../../../../shared/air.ts';
 import type { AirTrouble, PictureReport } from '../../../../shared/protocol.ts';
 import { type Memory, onClock, type Show, WENT_BY_ITSELF } from '../../../../shared/show.ts';
 import { get, request } from '../../../shared/api.ts';
@@ -65,7 +65,7 @@ export function take(news: Show): void {
   const played = { ...(told.isWhole ? {} : before.played), ...Object.fromEntries(told.played) };
   const { runs, silent, muted, latest, desktop = told.isWhole ? null : before.desktop } = told;
   const sent = before.sent.filter(({ id }) => id !== told.by);
-  const ended = { ...before.ended, ...endsOf(before.air, air) };
+  const ended = { ...before.ended, ...endsOf(before, air) };
   const show = { air, silent, muted, played, ended, runs, latest, sent, desktop };
   desk.set({ ...show, isAware: true });
   unsayUntrue(air);
@@ -89,10 +89,13 @@ function sayWhatFailed(before: Desk, brokeOff?: string): void {
 /** Its end was this near when it went: nobody has taken it out. */
 const NEARLY_MS = 500;
 
-function endsOf(before: Air, air: Air): Desk['ended'] {
-  const gone = [...before].filter(([key]) => !air.has(key));
-  const isOver = (item: OnAir) => steady() > (endOf(item) ?? Number.POSITIVE_INFINITY) - NEARLY_MS;
-  return Object.fromEntries(gone.map(([key, item]) => [key, { since: item.since, isOver: isOver(item) }]));
+function endsOf(before: Desk, air: Air): Desk['ended'] {
+  const gone = [...before.air].filter(([key]) => !air.has(key));
+  const ends = gone.map(([key, item]) => {
+    const isOver = steady() > (endOf(item) ?? Number.POSITIVE_INFINITY) - NEARLY_MS;
+    return [key, { title: titleIn(before, key), since: item.since, isOver }];
+  });
+  return Object.fromEntries(ends);
 }
 
 export function onTrouble({ row, trouble }: AirTrouble): void {
