@@ -263,7 +263,11 @@ test('an output says how its ways out fare, and has a key for what can be mended
   await stream('live', 'The server has taken nothing for 3 seconds.');
   await output.getByText('taken nothing').waitFor();
   await stream('error', 'The server refuses connections.');
-  await page.getByRole('status').getByText('refuses connections').waitFor();
+  const broken = page.getByRole('status').getByText('refuses connections');
+  await broken.waitFor();
+  await stream('live', 'Live');
+  await broken.waitFor({ state: 'detached' });
+  await stream('error', 'The server refuses connections.');
   await output.getByRole('button', { name: 'Dismiss' }).click();
   await stream('disconnected');
   await page.evaluate('onNdiStatus({ available: false, outputs: {} })');
@@ -383,6 +387,27 @@ test('a timeline goes on while its controller is loaded again', async () => {
   await page.close();
 });
 
+test('once a timeline was started, “Next” is the row behind it, also when it has run out', async () => {
+  const common = { template: 'RU3/RU3.html', fields: 'f0', duration: 1 };
+  const talk = { ...common, bucketId: 'talk' };
+  const playlist = [
+    { ...talk, id: 1, f0: 'First guest', startOffset: 0 },
+    { ...talk, id: 2, f0: 'Second guest', startOffset: 1 },
+    { ...common, id: 3, f0: 'Host' },
+  ];
+  await postJson(`${server.url}/api/playlist/import`, { playlist });
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.getByText('2 rows on one timeline').click();
+  await pressKey(page, 'F1');
+  await page.locator('.run .done').nth(1).waitFor();
+  await page.locator('.run .rolling').waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'F3 Next 3 Host on 1' }).waitFor();
+  await page.keyboard.press('F3');
+  await page.locator('.run .air').getByText('Host').waitFor();
+  await page.close();
+});
+
 test('a graphic that is on air when its timeline begins has its whole length there', async () => {
   const guest = { id: 1, f0: 'Guest', template: 'RU3/RU3.html', fields: 'f0', bucketId: 'talk', duration: 600 };
   await postJson(`${server.url}/api/playlist/import`, { playlist: [guest] });
@@ -462,6 +487,32 @@ test('a timeline that has nothing on air yet is ended only after a question', as
   await page.getByRole('button', { name: 'Ends the timeline, for everybody' }).click();
   await page.getByText('This rundown is empty').waitFor();
   await page.getByText('Hold: the timeline stops').waitFor({ state: 'detached' });
+  await page.close();
+});
+
+test('what is typed after a graphic was added belongs to it, however late the server names it', async () => {
+  const first = { id: 1, f0: 'First', template: 'Headline/Headline.html', fields: 'f0' };
+  await postJson(`${server.url}/api/playlist/import`, { playlist: [first, { ...first, id: 2, f0: 'Second' }] });
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.locator('.run .sel').getByText('First').waitFor();
+  const { isOpen, open } = gate();
+  await page.route('**/api/playlist/add', async (route) => {
+    await isOpen;
+    await route.continue();
+  });
+  for (const text of ['2 ferries', '1 more', 'half a w']) {
+    await page.keyboard.press('/');
+    await page.keyboard.type(`headline\n${text}`);
+    if (text !== 'half a w') await page.keyboard.press('Enter');
+  }
+  await page.getByRole('button', { name: /^F1 In The row is being added/ }).waitFor();
+  open();
+  await page.locator('.run .sel').getByText('half a w').waitFor();
+  await page.keyboard.type('ord');
+  await page.locator('.run .sel').getByText('half a word').waitFor();
+  const lines = await page.locator('.run li .txt b').allInnerTexts();
+  assert.deepEqual(lines, ['First', '2 ferries', '1 more', 'half a word', 'Second']);
   await page.close();
 });
 
@@ -794,6 +845,7 @@ test('what keys did to the rundown is taken back step by step', async () => {
   const stored = page.waitForResponse(/uncouple$/);
   await page.keyboard.press('Control+z');
   await stands('Two', 'Mine', 'Three');
+  await page.getByText('Row 3: “Wrong row” was taken back').waitFor();
   await stored;
   await postJson(`${server.url}/api/playlist/update`, { id: 1, f0: 'One' });
   await postJson(`${server.url}/api/playlist/uncouple`, { bucketId: 'none' });

@@ -1,6 +1,6 @@
 import { changesOf } from './command.ts';
 import { hindranceOf } from './hindrance.ts';
-import { type Group, keyOf, type Row, typeOf } from './rundown.ts';
+import { type Group, groupKey, keyOf, type Row, typeOf } from './rundown.ts';
 import { type Aim, linesIn, rowIn, rowsInOrder, type Scene } from './scene.ts';
 
 export const NO_AIM: Aim = { out: null, next: null, send: null, at: 0 };
@@ -30,27 +30,39 @@ export function selectedGroup({ rows, selected }: Scene): Group | undefined {
 /** Whether a row could go on air now. */
 export const isReady = (row: Row, scene: Scene) => !scene.air.has(keyOf(row)) && !hindranceOf(row, scene);
 
-/** The row below the one that was played last, or else below the selected one; or a row picked since: it is prepared. */
+/** The row below what was played last, or else below the selected one; or a row or group picked since: it is prepared. */
 function nextOf(scene: Scene): string | null {
-  const { rows, air, selected, current, picked } = scene;
+  const { rows, air, selected, picked } = scene;
   const selectedRow = rowIn(scene, selected);
   if (picked && air.size && selectedRow && isReady(selectedRow, scene)) return selected;
   const group = selectedGroup(scene);
-  // A graphic on air that is merely looked at says nothing about what comes next.
-  const isLast = rowIn(scene, current) && (air.has(current!) || (selected && air.has(selected)));
+  if (picked && group) return firstReady(scene, rowsInOrder(rows).indexOf(group.rows[0]!));
   const isAtNote = picked && selectedRow && typeOf(selectedRow) === 'note';
-  const last = isLast && !isAtNote ? current : selected;
-  const order = rowsInOrder(rows);
-  return firstReady(scene, group ? order.indexOf(group.rows[0]!) : indexOf(order, last) + 1);
+  return firstReady(scene, behind(scene, isAtNote ? selected : (lastPlayed(scene) ?? selected)));
 }
 
-const indexOf = (order: readonly Row[], key: string | null) => order.findIndex((row) => keyOf(row) === key);
+/** A row or a group that the show goes on from. A graphic on air that is merely looked at says nothing about that. */
+function lastPlayed(scene: Scene): string | null {
+  const { rows, air, runs, selected, current, started } = scene;
+  const isLookedAt = selected !== null && air.has(selected);
+  if (started !== null && rows.some(({ bucketId }) => bucketId === started))
+    return isLookedAt || started in runs || selected === groupKey(started) ? groupKey(started) : null;
+  return rowIn(scene, current) && (isLookedAt || air.has(current!)) ? current : null;
+}
 
-function firstReady(scene: Scene, from: number): string | null {
+/** Where the rundown goes on below a row, or below all rows of a group: those come by themselves. */
+const behind = ({ rows }: Scene, key: string | null) =>
+  1 + rowsInOrder(rows).findLastIndex((row) => keyOf(row) === key || (row.bucketId && groupKey(row.bucketId) === key));
+
+/** When a row last came on air, or was carried out. */
+export const cameAt = ({ ended, desktop }: Pick<Scene, 'ended' | 'desktop'>, key: string) =>
+  Math.max(ended[key]?.since ?? 0, desktop?.outcomes[key]?.at ?? 0);
+
+function firstReady(scene: Scene, from: number, notSince = Number.POSITIVE_INFINITY): string | null {
   const isPast = ({ bucketId, id }: Row) => bucketId !== null && scene.runs[bucketId]?.played.includes(String(id));
   const next = rowsInOrder(scene.rows)
     .slice(from)
-    .find((row) => isReady(row, scene) && !isPast(row));
+    .find((row) => isReady(row, scene) && !isPast(row) && cameAt(scene, keyOf(row)) <= notSince);
   return next ? keyOf(next) : null;
 }
 
@@ -66,10 +78,11 @@ export function unsentRow(scene: Scene): string | null {
 
 /** The same aim after its target was lost: the key is pressed once for this, and touches nothing. */
 export function aimedAnew(scene: Scene, key: 'out' | 'next' | 'send', now: number): Aim {
-  const { aim, air, rows } = scene;
+  const { aim, air } = scene;
   if (key === 'out') return { ...aim, out: [...air.keys()].at(-1) ?? null };
   if (key === 'send') return { ...aim, send: unsentRow(scene) };
   const lost = rowIn(scene, aim.next);
-  const next = lost ? firstReady(scene, indexOf(rowsInOrder(rows), aim.next) + 1) : nextOf(scene);
+  // Who had his turn since the key was aimed doesn't come again.
+  const next = lost ? firstReady(scene, behind(scene, aim.next), aim.at) : nextOf(scene);
   return { ...aim, next, at: now };
 }

@@ -16,6 +16,8 @@ import type { Scene } from './scene.ts';
 const LOOK: Look = { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null, lift: 0 };
 
 const SCENE: Omit<Scene, 'rows' | 'air' | 'current' | 'selected' | 'picked'> = {
+  fresh: null,
+  started: null,
   templates: new Map(),
   faults: new Map(),
   look: LOOK,

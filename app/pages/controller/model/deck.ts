@@ -1,5 +1,5 @@
 import { type OnAir, outputsOf } from '../../../shared/air.ts';
-import { selectedGroup, unsentRow } from './aim.ts';
+import { cameAt, selectedGroup, unsentRow } from './aim.ts';
 import { changesOf } from './command.ts';
 import { cutIn, effectOf } from './cut.ts';
 import { hindranceOf } from './hindrance.ts';
@@ -45,7 +45,7 @@ export function deckOf(scene: Scene): Deck {
     return { in: none, out: none, next: none, send: none, clear: none };
   }
   const group = selectedGroup(scene);
-  const first = group ? groupIn(scene, group) : rowInKey(scene);
+  const first = scene.fresh ? off('The row is being added') : group ? groupIn(scene, group) : rowInKey(scene);
   const next = nextKey(scene);
   return {
     in: first,
@@ -128,9 +128,8 @@ function outKey(scene: Scene): KeyCap {
 }
 
 /** Whether a row is still to come next: what was played since somebody aimed at it isn't. */
-export function isNext({ aim, ended, desktop }: Pick<Scene, 'aim' | 'ended' | 'desktop'>, key: string): boolean {
-  return aim.next === key && Math.max(ended[key]?.since ?? 0, desktop?.outcomes[key]?.at ?? 0) <= aim.at;
-}
+export const isNext = (scene: Pick<Scene, 'aim' | 'ended' | 'desktop'>, key: string): boolean =>
+  scene.aim.next === key && cameAt(scene, key) <= scene.aim.at;
 
 /** The last graphic makes room for the next one on the same output, unless it has no length: that waits for its own key. */
 function nextKey(scene: Scene): KeyCap {

@@ -3,11 +3,12 @@ import { describe, it } from 'node:test';
 import { type Air, afterCommand, endOf, type OnAir } from '../../../shared/air.ts';
 import { dataOf, keyOfField } from '../../../shared/commandData.ts';
 import { withFormerValues } from '../../../shared/formerValues.ts';
-import type { GraphicCommand } from '../../../shared/protocol.ts';
+import { type GraphicCommand, PICTURE } from '../../../shared/protocol.ts';
 import { CLIP_TEMPLATE, INFO_TEMPLATE } from '../../../shared/rundown.ts';
 import type { SwitcherCapabilities } from '../../../shared/switchers.ts';
 import { clock, readClock } from '../../shared/time.ts';
 import { aimAt, aimedAnew, NO_AIM } from './aim.ts';
+import { find } from './buckets.ts';
 import { changesOf, commandFor, type Look, outputsFor } from './command.ts';
 import { type Cut, meantBy, rowOfCut, sameOn } from './cut.ts';
 import { deckOf } from './deck.ts';
@@ -15,7 +16,8 @@ import { commandOf, type KeyPress, pressOf } from './keys.ts';
 import { wordsOn } from './names.ts';
 import { newPage } from './page.ts';
 import { groupOf, linesOf, orderAfterMove, orderAfterReturn, orderAfterStep, type Row } from './rundown.ts';
-import type { Scene } from './scene.ts';
+import { type Scene, titleIn } from './scene.ts';
+import { tallyOf } from './tally.ts';
 import { fieldsOf, initialValues, type Template } from './templates.ts';
 import { dueRows, isMissed, nextMoment } from './timeline.ts';
 import { textOf } from './values.ts';
@@ -60,6 +62,8 @@ function scene(rows: Row[], { onAir = [], ...more }: Partial<Scene> & { onAir?: 
     music: {},
     selected: null,
     picked: false,
+    fresh: null,
+    started: null,
     current: null,
     aim: NO_AIM,
     played: {},
@@ -340,8 +344,35 @@ describe('the bottom row', () => {
     for (const [name, state, expected] of cases) assert.deepEqual(says(state), expected, name);
 
     const group = [row(1, { bucketId: 'g', duration: 4 }), row(2, { bucketId: 'g', startOffset: 6, duration: 4 })];
-    const running = scene(group, { selected: 'group:g', runs: { g: { id: 'run', startedAt: 0, played: ['1'] } } });
-    assert.equal(running.aim.next, '2', 'a running timeline goes on');
+    const chosen = { selected: 'group:g', picked: true, runs: { g: { id: 'run', startedAt: 0, played: ['1'] } } };
+    assert.equal(scene(group, chosen).aim.next, '2', 'whoever chooses a running timeline can be ahead of it');
+    const rundown = [row(8), row(9), ...group, row(3)];
+    const nextOf = (more: Parameters<typeof scene>[1]) =>
+      scene(rundown, { started: 'g', current: '8', ...more }).aim.next;
+    assert.equal(nextOf({ selected: 'group:g' }), '3', 'whoever has started it is past it, also when it has run out');
+    assert.equal(nextOf({ selected: '1', picked: true, onAir: [1] }), '3', 'looking at a guest changes nothing');
+    assert.equal(nextOf({ selected: '9', picked: true, onAir: [1] }), '9', 'what is prepared comes first');
+
+    const ended = { title: '', since: 5, isOver: true };
+    const ranOut = { ...scene(rundown, chosen), runs: {}, ended: { 1: ended, 2: ended } };
+    assert.equal(aimedAnew(ranOut, 'next', 9).next, '3', 'nobody who had his turn since comes again');
+  });
+
+  it('finds a template by its whole name before others that begin so', () => {
+    const named = (name: string) => ({ ...lowerThird, name }) as Template;
+    const found = find(['Clock, round', 'Match clock', 'Clock'].map(named), 'clock ');
+    assert.deepEqual(
+      found.map(({ name }) => name),
+      ['Clock', 'Clock, round', 'Match clock'],
+    );
+  });
+
+  it('knows by name what was played from outside, also after it has failed', () => {
+    const played = { itemId: 'x', template: '', ndiVideo: { action: 'play', path: 'C:\\Clips\\tide.mov' } } as const;
+    const state = { ...scene([]), air: afterCommand(new Map(), played, 1, 0) };
+    assert.equal(titleIn(state, 'x'), 'tide.mov');
+    const ended = { x: { title: 'tide.mov', since: 0, isOver: false } };
+    assert.equal(titleIn({ ...state, air: new Map(), ended }, 'x'), 'tide.mov');
   });
 
   it('asks for what a new graphic has to say, and never plays an example', () => {
@@ -422,6 +453,8 @@ describe('the bottom row', () => {
     assert.equal(says({ template: 'End' }), '2 in, 1 out');
     assert.equal(says({ template: 'End', duration: 3 }), '2 in over 1');
     assert.equal(says({ template: 'Snow' }), '2 in over 1');
+    assert.equal(says({ template: CLIP_TEMPLATE }), '2 in under 1');
+    assert.equal(says({ template: CLIP_TEMPLATE, tricasterMediaType: 'audio' }), '2 Guest 2 on 1');
   });
 
   it('says before the show that a graphic is made for films only', () => {
@@ -521,14 +554,14 @@ describe('the bottom row', () => {
       ['a colleague plays another one', { air: airOf(1, 4) }, 'on 1 Guest 1', 'on 2 in, 1 and 4 out'],
       [
         'and mine is over',
-        { air: airOf(4), ended: { 1: { since: 0, isOver: true } }, played: { 1: 5 } },
+        { air: airOf(4), ended: { 1: { title: '', since: 0, isOver: true } }, played: { 1: 5 } },
         'off 1 is out: its time was over',
         'on 2 in, 4 out',
       ],
       ['a colleague was faster', { air: airOf(2) }, 'off 1 is not on air', 'off 2 is on air'],
       [
         'and took it out again',
-        { air: airOf(4), ended: { 2: { since: 5, isOver: false } } },
+        { air: airOf(4), ended: { 2: { title: '', since: 5, isOver: false } } },
         'off 1 is not on air',
         'off 2 was played',
       ],
@@ -537,7 +570,7 @@ describe('the bottom row', () => {
     for (const [name, change, out, next] of cases)
       assert.deepEqual(says({ ...before, ...change }).slice(1), [out, next], name);
 
-    const replaced = { ...before, ended: { 2: { since: -5, isOver: false } }, played: { 2: 5 } };
+    const replaced = { ...before, ended: { 2: { title: '', since: -5, isOver: false } }, played: { 2: 5 } };
     assert.equal(says(replaced)[2], 'on 2 in, 1 out', 'it left by the last key here');
     const chosen = scene(rows, { selected: '4' });
     assert.equal(says({ ...chosen, air: airOf(1) })[1], 'off 4 is not on air');
@@ -555,6 +588,17 @@ describe('the bottom row', () => {
     const after = scene(rows, { selected: '2', current: '2', onAir: [1] });
     assert.equal(deckOf(after).out.state, 'off');
   });
+});
+
+it('keeps the tally red as long as viewers see or hear anything, whatever is still loading', () => {
+  const { air } = scene([row(1)], { onAir: [1] });
+  const says = (hasGraphics: boolean, besides: string[], isHeard = false) => {
+    const picture = { itemId: PICTURE, output: 1, isPainted: true, hasGraphics, besides, ground: '' } as const;
+    const known = { contact: true, silent: [], isAware: true, air, pictures: { 1: picture }, music: {} };
+    return tallyOf(known, 1, true, isHeard).says;
+  };
+  assert.deepEqual([says(true, []), says(false, ['Clip']), says(false, [], true)], ['ON AIR', 'ON AIR', 'ON AIR']);
+  assert.equal(says(false, []), 'Loading');
 });
 
 describe('keys', () => {

@@ -53,8 +53,12 @@ export interface Scene {
   selected: string | null;
   /** The operator selected it by hand, after the last graphic was played: it is prepared. */
   picked: boolean;
+  /** The row that was just added, until it stands in the rundown or somebody has chosen another one. */
+  fresh: string | null;
   /** The row that a key of this window played last. */
   current: string | null;
+  /** The group whose timeline a key of this window has started since. */
+  started: string | null;
   aim: Aim;
   /** When rows last went out. */
   played: Readonly<Record<string, number>>;

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useReducer, useRef } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useReducer, useRef } from 'react';
 import { type OnAir, OUTPUTS, outputsOf, targetOf } from '../../../shared/air.ts';
 import { AskingButton } from '../../shared/parts/AskingButton.tsx';
 import { TimeField } from '../../shared/parts/TimeField.tsx';
@@ -11,7 +11,9 @@ import { linesIn, rowIn, titleIn } from '../model/scene.ts';
 import { fieldsOf, type Template } from '../model/templates.ts';
 import { valueIn } from '../model/values.ts';
 import { desk } from '../state/desk.ts';
+import { isDraft, writeDraft } from '../state/rundown/drafts.ts';
 import { edit, typeOn } from '../state/rundown/edits.ts';
+import { firstId, idNow, keyNow } from '../state/rundown/newIds.ts';
 import { nameGroup, setGroupLength, ungroup } from '../state/rundown/rundown.ts';
 import type { Patch } from '../state/rundown/server.ts';
 import { useSuggestions } from '../state/rundown/suggestions.ts';
@@ -25,7 +27,7 @@ import { TextField } from './TextField.tsx';
 
 /** The fields of whatever is selected. What is typed here reaches the air only by "Send change". */
 export function Form({ inert }: { inert: boolean }) {
-  const selected = desk.use((state) => state.selected);
+  const selected = desk.use((state) => state.fresh ?? state.selected);
   const turn = desk.use((state) => state.turn);
   const { about: typed, isTyped, watch } = useTypedInto({ selected, turn });
   const about = typed.selected;
@@ -45,27 +47,37 @@ interface ContentProps {
 
 function Content({ about, isTyped, typedIn }: ContentProps) {
   const state = desk.use((all) => all);
-  const { air, templates } = state;
-  const isLeft = typedIn !== state.turn;
+  const { air, drafts, templates } = state;
+  // What is added before the first rundown has come belongs to that.
+  const isLeft = typedIn !== null && typedIn !== state.turn;
   const [, redraw] = useReducer((times: number) => times + 1, 0);
-  const present = isLeft ? undefined : rowIn(state, about);
+  const key = about && keyNow(about);
+  const draft = drafts.find((each) => keyOf(each) === key);
+  const present = draft ?? (isLeft ? undefined : rowIn(state, key));
   // Another controller may delete the row under a word: the field stays, so that the rest of the word is no command.
   const last = useRef(present);
-  if (present || !last.current || keyOf(last.current) !== about) last.current = present;
+  if (present || !last.current || keyNow(keyOf(last.current)) !== key) last.current = present;
   const row = last.current;
   if (row) {
     const template = templates.get(row.template);
     const set = (patch: Patch) => {
+      if (draft) return writeDraft(draft.id, patch);
       if (present) edit(row.id, patch);
       if (!isLeft) return;
       // The rundown went away under a word, which belongs there to its end.
-      typeOn(typedIn, row.id, patch);
+      typeOn(typedIn, idNow(row.id), patch);
       last.current = { ...row, ...patch };
       redraw();
     };
     const onAir = air.get(keyOf(row));
-    const gone = isLeft ? 'In the rundown before this' : present ? '' : 'No longer in this rundown';
-    return <RowForm key={row.id} row={row} template={template} onAir={onAir} gone={gone} set={set} />;
+    const gone = isLeft
+      ? 'In the rundown before this'
+      : present
+        ? ''
+        : isDraft(row)
+          ? 'It was not added'
+          : 'No longer in this rundown';
+    return <RowForm key={firstId(row.id)} row={row} template={template} onAir={onAir} gone={gone} set={set} />;
   }
   if (about?.startsWith('group:'))
     return <GroupForm key={about} group={groupOf(state.rows, about.slice(6))} isTyped={isTyped} />;
@@ -98,7 +110,7 @@ function RowForm({ row, template, onAir, gone, set }: RowFormProps) {
   const list = useRef<HTMLDivElement>(null);
   const fields = fieldsOf(template, row);
   const suggestions = useSuggestions(row.template);
-  useFreshRowFocus(row, list);
+  useDraftFocus(isDraft(row), list);
   const changes = changesOf(row, template, onAir, desk.get().look);
   const changeOf = (name: string) => changes.find((change) => change.name === name);
   const type = typeOf(row);
@@ -106,6 +118,7 @@ function RowForm({ row, template, onAir, gone, set }: RowFormProps) {
     <>
       <h2>
         {number?.kind === 'row' && <em>{number.number}</em>}
+        {isDraft(row) && <em>–</em>}
         <input
           className="title"
           aria-label="Name of the row"
@@ -115,7 +128,7 @@ function RowForm({ row, template, onAir, gone, set }: RowFormProps) {
           onChange={(event) => set({ rowName: event.target.value })}
         />
         <small>{gone || (row.rowName ? nameOf({ ...row, rowName: '' }, template) : '')}</small>
-        {type === 'graphic' && !gone && <FillKey />}
+        {type === 'graphic' && !gone && !isDraft(row) && <FillKey />}
         {onAir && <strong>ON AIR</strong>}
       </h2>
       <div className={`fields ${fields.length > FEW || isLayout(row) ? 'many' : ''}`} ref={list}>
@@ -157,15 +170,19 @@ const FillKey = () => {
   );
 };
 
-/** A graphic that was just added is ready to be typed into. */
-function useFreshRowFocus(row: Row, fields: RefObject<HTMLDivElement | null>) {
+/** A graphic that was just added is typed into from the next key on. */
+function useDraftFocus(isNew: boolean, fields: RefObject<HTMLDivElement | null>) {
+  useLayoutEffect(() => {
+    const first = isNew && fields.current?.querySelector<HTMLInputElement>('input, textarea');
+    if (!first) return;
+    first.focus(); // which brings it into sight, too
+    first.select();
+  }, [isNew, fields]);
+  // On a small screen the row, which the rundown shows now, would take its place.
   useEffect(() => {
-    if (desk.get().fresh !== row.id) return;
-    desk.set({ fresh: null });
-    const first = fields.current?.querySelector<HTMLInputElement>('input, textarea');
-    first?.focus(); // which brings it into sight, too
-    first?.select();
-  }, [row.id, fields]);
+    const field = !isNew && fields.current?.querySelector(':focus');
+    if (field) field.scrollIntoView({ block: 'nearest' });
+  }, [isNew, fields]);
 }
 
 interface PlayingProps {

@@ -7,6 +7,7 @@ import { keyOf, type Row } from '../model/rundown.ts';
 import { namedIn } from '../model/scene.ts';
 import { showPage } from '../state/air/desktopRows.ts';
 import { desk } from '../state/desk.ts';
+import { isDraft } from '../state/rundown/drafts.ts';
 import { Segments } from './FieldLine.tsx';
 
 interface Props {
@@ -80,7 +81,7 @@ function Look({ row, onAir }: Pick<Props, 'row' | 'onAir'>) {
     <div className="f inline">
       <span className="label">Page</span>
       <span>
-        <button type="button" className="button" disabled={other !== ''} onClick={() => showPage(row)}>
+        <button type="button" className="button" disabled={other !== '' || isDraft(row)} onClick={() => showPage(row)}>
           Show it in a window
         </button>
       </span>

@@ -4,6 +4,7 @@ import type { OutputStates } from '../../../shared/show.ts';
 import { type Notice, say } from '../../shared/notices.ts';
 import { createStore } from '../../shared/store.ts';
 import { NO_AIM } from '../model/aim.ts';
+import type { Row } from '../model/rundown.ts';
 import type { Scene } from '../model/scene.ts';
 
 /** Something that was done to the rundown. */
@@ -33,8 +34,8 @@ export interface Desk extends Scene, OutputStates {
   marked: readonly string[];
   /** How often rows were moved by key here: they stay in sight. */
   moves: number;
-  /** A row that was just added, until its first field has the focus. */
-  fresh: number | null;
+  /** Rows that were added here, and that the server hasn't named yet. */
+  drafts: readonly Row[];
   /** What this window has sent, and the server hasn't told of yet. */
   sent: readonly Sent[];
   /** What can be taken back, the last one at the end. */
@@ -85,10 +86,12 @@ export const desk = createStore<Desk>({
   selected: null,
   picked: false,
   current: null,
+  started: null,
   latest: null,
   marked: [],
   moves: 0,
   bucketOrder: [],
+  drafts: [],
   fresh: null,
   played: {},
   ended: {},

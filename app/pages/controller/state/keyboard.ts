@@ -42,7 +42,8 @@ export function listenToKeys(onClearHeld: (held: boolean) => void): () => void {
   const clicked = ({ target, detail }: MouseEvent) => isButton(target) && detail > 0 && leaveField();
   const entered = ({ key, target, isComposing }: KeyboardEvent) => {
     const isLine = target instanceof HTMLInputElement && !target.form;
-    if (key === 'Enter' && isLine && !isComposing) leaveField();
+    const isLeft = document.activeElement !== target; // it has already led on to the next field
+    if (key === 'Enter' && isLine && !isComposing && !isLeft) leaveField();
   };
   const chosen = ({ target }: Event) => {
     const isByMouse = target instanceof HTMLSelectElement && !target.matches(':focus-visible');

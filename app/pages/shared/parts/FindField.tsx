@@ -26,7 +26,10 @@ export function FindField({ label, search: { text, at }, count, change, take }: 
       event.preventDefault(); // the caret stays
       change({ text, at: Math.max(0, Math.min(at + step, count - 1)) });
     }
-    if (event.key === 'Enter' && text) take(at);
+    if (event.key !== 'Enter' || !text) return;
+    event.preventDefault(); // or a field that this opens would begin with a new line
+    if (count) take(at);
+    else event.stopPropagation(); // which would leave the field: what is typed next is for nobody else
   };
   return (
     <input

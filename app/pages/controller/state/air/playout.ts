@@ -71,8 +71,9 @@ function obey(name: keyof Deck): void {
   }
   letGoOfOldNews();
   void perform(act);
-  if (act.in) desk.set({ current: act.in });
-  if (act.in && !isPreparing(act)) desk.set({ selected: act.in, picked: false, marked: [] });
+  if (act.in) desk.set({ current: act.in, started: null });
+  if (act.start) desk.set({ started: act.start, picked: false });
+  if (act.in && !isPreparing(act)) desk.set({ selected: act.in, picked: false, marked: [], fresh: null });
   aim();
 }
 
@@ -102,9 +103,9 @@ function letGoOfOldNews(): void {
 
 /** Somebody types into a graphic that the key doesn't touch, and goes on typing. */
 function isPreparing(act: Act): boolean {
-  const { selected } = desk.get();
-  const typing = document.activeElement?.closest('.form');
-  return Boolean(typing && selected && selected !== act.in && !act.out?.some(({ key }) => key === selected));
+  const { selected, fresh } = desk.get();
+  if (!document.activeElement?.closest('.form')) return false;
+  return fresh !== null || Boolean(selected && selected !== act.in && !act.out?.some(({ key }) => key === selected));
 }
 
 export function play(key: string, timeline?: ByTimeline): void {

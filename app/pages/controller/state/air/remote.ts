@@ -63,7 +63,7 @@ async function carryOut(command: () => unknown, call: string): Promise<string | 
 
 /** Whoever calls reads no keys: he means what is there now, and what went on air last. */
 function sceneNow(): Desk {
-  const scene = { ...atHand(), contact: true };
+  const scene = { ...atHand(), contact: true, fresh: null };
   return { ...scene, aim: aimAt({ ...scene, current: scene.latest }, steady()) };
 }
 

@@ -82,7 +82,7 @@ function takeDesk(open: OpenRundown, rows: Row[]): Partial<Desk> {
   leaveEdits(turn);
   if (before.turn === null) return { file, titles, turn };
   if (before.selected !== null) worked = { turn: before.turn, selected: before.selected };
-  const opened = { file, titles, turn, savedAt: null, marked: [], played: {}, steps: [] };
+  const opened = { file, titles, turn, savedAt: null, marked: [], fresh: null, played: {}, steps: [] };
   say(null);
   // Only who opened it finds a row selected: the keys of the others must not put it on air.
   if (open.by !== WINDOW) return { ...opened, selected: null, losses: lossBy(open) };

@@ -10,8 +10,9 @@ import { rowIn, rowsInOrder } from '../../model/scene.ts';
 import { initialValues, type Template } from '../../model/templates.ts';
 import { desk } from '../desk.ts';
 import { arrange } from './arrangement.ts';
+import { beginDraft, endDraft } from './drafts.ts';
 import { correct } from './edits.ts';
-import { change, firstRundown } from './rows.ts';
+import { change, firstRundown, loadRundown } from './rows.ts';
 import { selectedRows, selectOnceDone } from './selection.ts';
 import { remember, stepping } from './undo.ts';
 
@@ -54,19 +55,32 @@ export async function dropClip(file: MediaClip, targetKey: string, side: 'before
 const road = inOrder();
 
 /** Who adds two, one soon after the other, finds them in this order. */
-async function add(row: Record<string, unknown>, isToFill: boolean): Promise<number | undefined> {
+function add(row: Record<string, unknown>, isToFill: boolean): Promise<number | undefined> {
   const selectRow = selectOnceDone();
-  let id: number | undefined;
-  await road(async () => {
+  const draft = isToFill ? beginDraft({ renderTarget: outputsBeside(), ...row }) : null;
+  const { turn } = desk.get();
+  return road(async () => {
     await firstRundown;
-    const after = selectedRows().at(-1);
-    const insertAt = after && { targetId: after.id, position: 'after' };
-    const renderTarget = after?.renderTarget ?? 1;
-    const answer = await change('The graphic was not added', 'add', { renderTarget, ...row, insertAt });
-    if (!answer) return;
-    id = (answer.item as Row).id;
-    selectRow(String(id), isToFill ? { fresh: id } : {});
+    const rundown = turn ?? desk.get().turn;
+    const id = await addBelowSelected(row, rundown);
+    if (id !== undefined) selectRow(String(id));
+    if (draft) endDraft(draft, id, rundown);
+    return id;
   });
+}
+
+/** A new row goes where the one above it goes. */
+const outputsBeside = () => selectedRows().at(-1)?.renderTarget ?? 1;
+
+async function addBelowSelected(row: Record<string, unknown>, turn: number | null): Promise<number | undefined> {
+  const after = selectedRows().at(-1);
+  const insertAt = after && { targetId: after.id, position: 'after' };
+  const asked = { renderTarget: outputsBeside(), ...row, insertAt };
+  const answer = await change('The graphic was not added', 'add', asked, turn);
+  if (!answer) return undefined;
+  const { id } = answer.item as Row;
+  // What others changed meanwhile came first, and may not have this row yet.
+  if (turn === desk.get().turn && !rowIn(desk.get(), String(id))) await loadRundown();
   return id;
 }
 

@@ -1,13 +1,21 @@
 import { groupKey, keyOf, type Row } from '../../model/rundown.ts';
 import { linesIn, rowIn, rowsInOrder } from '../../model/scene.ts';
 import { aim } from '../air/aim.ts';
-import { type Desk, desk } from '../desk.ts';
+import { desk } from '../desk.ts';
 
 /** What was selected last because the server had done something. */
 let outcome: string | null = null;
 
 export function select(key: string | null): void {
-  desk.set({ selected: key, picked: true, marked: [] });
+  desk.set({ fresh: null });
+  follow(key);
+}
+
+/** What somebody has just added stays in the form. */
+function follow(key: string | null): void {
+  const { started } = desk.get();
+  const isAgain = started !== null && key === groupKey(started);
+  desk.set({ selected: key, picked: true, marked: [], ...(isAgain && { started: null }) });
   aim();
 }
 
@@ -17,27 +25,25 @@ export function selectFirst(): void {
   const isThere = (key: string | null) => linesIn(rows).some((line) => line.key === key) || air.has(key ?? '');
   if (!isAware || !rows[0] || isThere(selected)) return;
   outcome = isThere(latest) ? latest : keyOf(rows[0]);
-  select(outcome);
+  follow(outcome);
 }
 
-/** The field of the form that somebody types into. */
-const fieldInHand = () => document.querySelector<HTMLElement>('.form :is(input, textarea, select):focus');
+/** Somebody types into the form. */
+const isFieldInHand = () => document.querySelector('.form :is(input, textarea, select):focus') !== null;
 
 /**
  * Selects what the server is about to make, unless somebody has chosen other rows or a field by then: his next key is
  * for them.
  */
-export function selectOnceDone(): (key: string | null, also?: Partial<Desk>) => void {
+export function selectOnceDone(): (key: string | null) => void {
   const before = desk.get();
-  return (key, also) => {
-    const { selected, marked } = desk.get();
-    const isSame = selected === before.selected ? !fieldInHand() : selected === outcome;
-    if (!isSame || (marked.length && marked !== before.marked)) return;
+  return (key) => {
+    const { selected, marked, fresh } = desk.get();
+    const isSame = selected === before.selected || selected === outcome;
+    const isElsewhere = fresh === null && isFieldInHand();
+    if (!isSame || isElsewhere || (marked.length && marked !== before.marked)) return;
     outcome = key;
-    // What was made just before has a field ready, too, and the form would stay with it.
-    fieldInHand()?.blur();
-    desk.set(also ?? {});
-    select(key);
+    follow(key);
   };
 }
 
