@@ -513,6 +513,13 @@ test('what is typed after a graphic was added belongs to it, however late the se
   await page.locator('.run .sel').getByText('half a word').waitFor();
   const lines = await page.locator('.run li .txt b').allInnerTexts();
   assert.deepEqual(lines, ['First', '2 ferries', '1 more', 'half a word', 'Second']);
+
+  await page.route('**/api/playlist/add', (route) => route.abort(), { times: 1 });
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('/');
+  await page.keyboard.type('headline\nNot lost');
+  await page.getByRole('button', { name: 'Add it again' }).click();
+  await page.locator('.run .sel').getByText('Not lost').waitFor();
   await page.close();
 });
 

@@ -155,6 +155,10 @@ test('a clip that an output can’t begin is neither on air nor played, and its 
   await page.getByLabel('Output 1', { exact: true }).getByText('Clear').waitFor();
   assert.equal(await row.getByText('Played').count(), 0);
   renameSync(`${file}.away`, file);
+  // so does a picture that no row plays
+  const ndiVideo = { action: 'play', connectionId: 1, path: 'Regatta/harbour.png', mediaType: 'image' };
+  await postJson(`${server.url}/api/update`, { itemId: 'from outside', renderTarget: 1, ndiVideo });
+  await page.getByText('harbour.png did not start').waitFor();
   await Promise.all([painted.close(), page.close()]);
 });
 

@@ -70,13 +70,7 @@ function Content({ about, isTyped, typedIn }: ContentProps) {
       redraw();
     };
     const onAir = air.get(keyOf(row));
-    const gone = isLeft
-      ? 'In the rundown before this'
-      : present
-        ? ''
-        : isDraft(row)
-          ? 'It was not added'
-          : 'No longer in this rundown';
+    const gone = isLeft ? 'In the rundown before this' : present ? '' : whyGone(row);
     return <RowForm key={firstId(row.id)} row={row} template={template} onAir={onAir} gone={gone} set={set} />;
   }
   if (about?.startsWith('group:'))
@@ -92,6 +86,8 @@ function Content({ about, isTyped, typedIn }: ContentProps) {
     </>
   );
 }
+
+const whyGone = (row: Row) => (isDraft(row) ? 'It was not added' : 'No longer in this rundown');
 
 interface RowFormProps {
   row: Row;

@@ -20,14 +20,16 @@ export const isDraft = ({ id }: Row) => id < 0;
 export const writeDraft = (id: number, patch: Patch) =>
   desk.set({ drafts: desk.get().drafts.map((each) => (each.id === id ? { ...each, ...patch } : each)) });
 
-/** The row stands in the rundown of this turn, or was refused: the form goes on with that. */
-export function endDraft(begun: Row, id: number | undefined, turn: number | null): void {
+/** The row stands in the rundown of this turn, or was refused: the form goes on with that. Gives what was written. */
+export function endDraft(begun: Row, id: number | undefined, turn: number | null): Row {
   const { drafts, fresh } = desk.get();
   const draft = drafts.find((each) => each.id === begun.id)!;
   const typed = Object.entries(draft).filter(([field, value]) => value !== begun[field]);
   if (id !== undefined) renew(begun.id, id);
   desk.set({ drafts: drafts.filter((each) => each !== draft), ...(fresh === keyOf(begun) && { fresh: null }) });
-  if (id === undefined || !typed.length) return;
-  if (turn === desk.get().turn) edit(id, Object.fromEntries(typed));
-  else typeOn(turn, id, Object.fromEntries(typed));
+  if (id !== undefined && typed.length) {
+    if (turn === desk.get().turn) edit(id, Object.fromEntries(typed));
+    else typeOn(turn, id, Object.fromEntries(typed));
+  }
+  return draft;
 }

@@ -2,6 +2,7 @@ import type { MediaClip } from '../../../../shared/media.ts';
 import { INFO_TEMPLATE } from '../../../../shared/rundown.ts';
 import { inOrder } from '../../../shared/inOrder.ts';
 import { lengthIn, lengths, measure, typeIn } from '../../../shared/media/lengths.ts';
+import { foot, say } from '../../../shared/notices.ts';
 import { rowOf, withLength } from '../../model/clip.ts';
 import { type Cut, rowOfCut } from '../../model/cut.ts';
 import { newPage } from '../../model/page.ts';
@@ -64,9 +65,17 @@ function add(row: Record<string, unknown>, isToFill: boolean): Promise<number | 
     const rundown = turn ?? desk.get().turn;
     const id = await addBelowSelected(row, rundown);
     if (id !== undefined) selectRow(String(id));
-    if (draft) endDraft(draft, id, rundown);
+    const written = draft && endDraft(draft, id, rundown);
+    if (written && id === undefined) offerAgain(written);
     return id;
   });
+}
+
+/** What somebody has typed into a row that was refused comes with it when he tries again. */
+function offerAgain(row: Row): void {
+  const { notice } = foot.get();
+  const run = () => void add(contentOf(row), true);
+  if (notice?.problem) say({ ...notice, action: { label: 'Add it again', run } });
 }
 
 /** A new row goes where the one above it goes. */
