@@ -47,6 +47,9 @@ export function FillFromSource() {
   );
 }
 
+const TOO_LARGE = 'is too large: it has more than 1 MB';
+const UNREADABLE = 'has no values that can be read. JSON and simple XML can';
+
 interface MatchProps {
   source: Source;
   row: Row;
@@ -54,26 +57,37 @@ interface MatchProps {
   name: string;
 }
 
+interface Answer {
+  pairs: Pairs;
+  contentType: string;
+  ok: boolean;
+  status: number;
+  truncated: boolean;
+}
+
 function Match({ source, row, template, name }: MatchProps) {
   const [pairs, setPairs] = useState<Pairs | 'none' | null>(null);
+  const [isCut, setIsCut] = useState(false);
   const [mapping, setMapping] = useState<Mapping>(source.config?.presets?.[row.template] ?? {});
   const read = useCallback(async () => {
     setPairs(null);
     const found = await attempt(`${source.name} did not answer`, async () => {
-      const answer = await get<{ pairs: Pairs; contentType: string; ok: boolean; status: number }>(
-        `/api/api-sources/${source.id}/data`,
-      );
+      const answer = await get<Answer>(`/api/api-sources/${source.id}/data`);
       if (!answer.ok) throw new Error(`it answered ${answer.status}`);
+      setIsCut(answer.truncated);
       return answer.contentType.includes('json') ? answer.pairs : readMarkup(answer.pairs);
     });
     setPairs(found ?? 'none');
   }, [source]);
   useEffect(() => void read(), [read]);
   if (!pairs) return <p>Reading {source.name}…</p>;
-  if (pairs === 'none') {
+  if (pairs === 'none' || !Object.keys(pairs).length) {
+    const problem = pairs === 'none' ? 'did not answer' : isCut ? TOO_LARGE : UNREADABLE;
     return (
       <>
-        <p>{source.name} did not answer.</p>
+        <p>
+          {source.name} {problem}.
+        </p>
         <button type="button" className="button" onClick={read}>
           Try again
         </button>
@@ -90,6 +104,7 @@ function Match({ source, row, template, name }: MatchProps) {
   };
   return (
     <>
+      {isCut && <p>{source.name} has more than 1 MB. These are the values at its beginning.</p>}
       <div className="match">
         {fieldsOf(template, row).map((field) => (
           <label key={field.name}>

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer, get } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { Readable } from 'node:stream';
 import { after, before, mock, test } from 'node:test';
 import express, { type Request, type Response } from 'express';
 import { sharedTranscode } from '../../services/media/SharedTranscode.ts';
@@ -34,4 +35,13 @@ test('for somebody who has left no file is opened, and no transcode goes on', as
   const { transcode } = sharedTranscode('clip.mov', endless);
   transcode.join(response);
   assert.equal((await transcode.ended).stopped, true);
+});
+
+test('whoever copies a file that becomes shorter meanwhile is told at once that it broke off', async () => {
+  app.get('/short', (request, response) => {
+    sendBytes(request, response, { path: 'clip.mp4', size: 10 }, () => Readable.from([Buffer.alloc(4)]));
+  });
+  const { port } = server.address() as AddressInfo;
+  const copy = fetch(`http://127.0.0.1:${port}/short`).then((answer) => answer.arrayBuffer());
+  await assert.rejects(copy);
 });

@@ -31,10 +31,11 @@ export function sendBytes(
     return;
   }
   const { start, end } = range ?? { start: 0, end: size - 1 };
+  const promised = end - start + 1;
   response.set({
     'Accept-Ranges': 'bytes',
     'Content-Type': mediaContentType(path),
-    'Content-Length': String(end - start + 1),
+    'Content-Length': String(promised),
   });
   if (range) response.status(206).set('Content-Range', `bytes ${start}-${end}/${size}`);
   if (response.destroyed) return; // who has left would never close the file
@@ -45,5 +46,11 @@ export function sendBytes(
     else response.status(500).end();
   });
   response.once('close', () => bytes.destroy());
-  bytes.pipe(response);
+  let sent = 0;
+  bytes.on('data', (piece: Buffer) => {
+    sent += piece.length;
+  });
+  // The file became shorter meanwhile: whoever gets a clean end would wait for the rest.
+  bytes.once('end', () => (sent < promised ? response.destroy() : response.end()));
+  bytes.pipe(response, { end: false });
 }

@@ -89,6 +89,9 @@ test('what isn’t the same at the end is no copy', async () => {
   const id = { mediaId: `media_${'b'.repeat(64)}` };
   const broken = await transfer('clips', 'pool', join(clips, 'b.mp4'), id);
   assert.deepEqual([broken.status, /verification failed.*may remain/.test(broken.error!)], [502, true]);
+  peer.instead.set('/upload', (_request, response) => response.destroy());
+  const cut = await transfer('clips', 'pool', join(clips, 'b.mp4'), id);
+  assert.match(cut.error!, /^The connection to .+ broke off; the copied file/);
   answers.push('another', 'changed');
   const changed = await transfer('pool', 'archive', 'b.mp4', id);
   assert.deepEqual([changed.status, changed.error], [409, 'Media source changed during transfer']);

@@ -5,6 +5,7 @@ import { addAbortSignal } from 'node:stream';
 import type { MediaLibraryItem } from '../../../shared/mediaLibrary.ts';
 import { messageOf, refusal, ServiceError, toldOf } from '../../utils/errors.ts';
 import { foldersLeft, openProcessFolder } from '../../utils/files/processFolder.ts';
+import { buildTricasterNetworkDiagnostic } from '../switchers/networkDiagnostics.ts';
 import type { TricasterConnection, TricasterConnectionService } from '../switchers/TricasterConnectionService.ts';
 import { openMediaCacheSource } from './cacheSource.ts';
 import { type Content, contentOf } from './contentOf.ts';
@@ -140,7 +141,9 @@ async function placeVerified(transfer: Transfer, staged: Staged): Promise<Placed
     throw refusal('Destination file content verification failed', 502);
   } catch (error) {
     if (!hasBegun) throw error;
-    const told = `${toldOf(error)}; the copied file or asset may remain at the destination`;
+    const isBrokenOff = buildTricasterNetworkDiagnostic(error) !== null;
+    const why = isBrokenOff ? `The connection to ${destination.name} broke off` : toldOf(error);
+    const told = `${why}; the copied file or asset may remain at the destination`;
     const statusCode = (error instanceof ServiceError && error.statusCode) || 502;
     throw new ServiceError(told, { statusCode, cause: error });
   }
