@@ -61,6 +61,11 @@ test('a refused package leaves the template that was there whole', async () => {
     [[{ name: 'a.html', data: Buffer.alloc(1 << 20), declaredSize: 1 }], /^Wrong size/],
     [[{ name: 'a.html', declaredSize: 300 * 1024 * 1024 }], /exceeds the uncompressed size limit \(262144000 bytes\)/],
     [entriesOf(faulty), /claims OGRAPH v1 .* \/main: Graphic module must implement dispose\(\)\./],
+    [
+      entriesOf({ 'manifest.ograf.json': '{"main":"a.js"}', 'a.html': '' }),
+      /its manifest\.ograf\.json names no JavaScript/,
+    ],
+    [entriesOf({ 'pages/a.html': '', 'read me.txt': '' }), /its pages lie in folders inside it/],
   ];
   for (const [entries, reason] of refused) {
     const { status, body } = await install(ann, 'news lt.zip', rawZip(entries));

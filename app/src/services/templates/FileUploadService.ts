@@ -17,6 +17,7 @@ import { findCustomTemplate, finishInterrupted, placeTemplate, removeTemplate, t
 import { PLACEMENT_FILE } from './folderSettings.ts';
 import type { OgrafCatalogService } from './OgrafCatalogService.ts';
 import type { OgrafPackageService, PackageInspection, PackageMode } from './OgrafPackageService.ts';
+import { whyUnlisted } from './templateFolders.ts';
 import { readLoosely } from './templateMetadata.ts';
 import { deleteFont, type FontEntry, listFonts, saveFont } from './userFonts.ts';
 
@@ -62,6 +63,8 @@ export class FileUploadService {
     const inspection = await this.packages.inspectBuffer(fileData);
     try {
       if (inspection.mode === 'invalid') throw refusal(refusalOf(inspection));
+      const unlisted = await whyUnlisted(inspection.contentRoot, this.catalog);
+      if (unlisted) throw refusal(`Nobody would find a template of this package: ${unlisted}`);
       const name = plainFileName(parse(filename).name) || `template_${Date.now()}`;
       const scopeFolder = join(this.paths.userTemplates, scopeId);
       const folder = await this.folders.store(scopeFolder, await sizeBelow(inspection.contentRoot), async () => {

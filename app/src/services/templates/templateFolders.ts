@@ -4,6 +4,7 @@ import { setImmediate } from 'node:timers/promises';
 import type { AnyDescriptor } from '../../ograf/TemplateDescriptor.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { filesBelow } from '../../utils/files/filesBelow.ts';
+import { isFile } from '../../utils/files/onDisk.ts';
 import { editedDefaults, PLACEMENT_FILE, readSettings } from './folderSettings.ts';
 import { isHidden, type OgrafCatalogService } from './OgrafCatalogService.ts';
 import {
@@ -34,8 +35,12 @@ export async function listedBytes(folder: string): Promise<number> {
 }
 
 /** The templates of every folder below a root, in the order of their names. One bad folder never stops the others. */
-export async function readTemplates(root: TemplateRoot, catalog: OgrafCatalogService): Promise<TemplateEntry[]> {
-  const files = await filesBelow(root.path, isHidden);
+export async function readTemplates(
+  root: TemplateRoot,
+  catalog: OgrafCatalogService,
+  folder = root.path,
+): Promise<TemplateEntry[]> {
+  const files = await filesBelow(folder, isHidden);
   const described = new Map<string, AnyDescriptor>();
   for (const path of files.filter((file) => file.toLowerCase().endsWith('.ograf.json'))) {
     const relativeManifest = relative(root.path, path);
@@ -44,18 +49,27 @@ export async function readTemplates(root: TemplateRoot, catalog: OgrafCatalogSer
   }
   const describe = (path: string) => described.get(path)!;
   const templates: TemplateEntry[] = [];
-  for (const [folder, names] of foldersOf(root.path, files)) {
-    if (root.source === 'system' && folder.startsWith('_')) continue;
+  for (const [name, names] of foldersOf(root.path, files)) {
+    if (root.source === 'system' && name.startsWith('_')) continue;
     try {
-      templates.push(...readFolder(root, folder, names, describe));
+      templates.push(...readFolder(root, name, names, describe));
     } catch (error) {
-      console.warn(`[TemplateService] Could not read template folder ${folder}: ${messageOf(error)}`);
+      console.warn(`[TemplateService] Could not read template folder ${name}: ${messageOf(error)}`);
     }
     await setImmediate();
   }
   return root.source === 'user'
     ? [...templates, ...graphicsWithoutPage(root.path, files, templates, describe)]
     : templates;
+}
+
+/** Why a package that is no template folder yet would show nothing there; null when it shows something. */
+export async function whyUnlisted(contentRoot: string, catalog: OgrafCatalogService): Promise<string | null> {
+  const root = { path: dirname(contentRoot), source: 'user', ownerId: null, publicRoot: '', prefix: '' } as const;
+  if ((await readTemplates(root, catalog, contentRoot)).length > 0) return null;
+  return isFile(join(contentRoot, FOLDER_MANIFEST))
+    ? `its ${FOLDER_MANIFEST} names no JavaScript module (.mjs) as "main"`
+    : 'its pages lie in folders inside it';
 }
 
 /** The folders directly below a root, each with the files that lie in it. */
