@@ -135,6 +135,18 @@ test('what is drawn by hand moves, is undone step by step, and is the same when 
   await page.context().close();
 });
 
+test('whoever has a contrast theme draws in the colours that viewers will see', async () => {
+  const page = await openDesigner();
+  await page.getByRole('button', { name: 'Rectangle' }).click();
+  await drag(page, [200, 300], [600, 500]);
+  const [x, y] = await onScreen(page, 100, 200);
+  const drawn = () => page.screenshot({ clip: { x, y, width: 300, height: 200 } });
+  const plain = await drawn();
+  await page.emulateMedia({ forcedColors: 'active' });
+  assert.ok(plain.equals(await drawn()));
+  await page.context().close();
+});
+
 test('whoever types other lengths stays in the part where he stood, and is told where a change makes it move', async () => {
   const page = await openDesigner();
   await drawText(page, 780, 'Name');

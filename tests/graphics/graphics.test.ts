@@ -211,6 +211,16 @@ test('codes stand on air as they are read, also beside a text that is read from 
 const greysOf = (picture: string | Buffer) =>
   sharp(picture).flatten().toColourspace('b-w').raw().toBuffer({ resolveWithObject: true });
 
+test('a contrast theme changes no colour of a graphic', async () => {
+  const { page: path, data } = samples['RU3-Solid']!;
+  const page = await stage.open(path, data);
+  await inPage(page, 'await graphic.playAction({ skipAnimation: true })');
+  const plain = await page.screenshot();
+  await page.emulateMedia({ forcedColors: 'active' });
+  assert.ok(plain.equals(await page.screenshot()));
+  await page.close();
+});
+
 test('a sweep covers the whole picture for the cut, also when it is told to leave on its way in', async () => {
   const page = await stage.open(samples.SweepEffect!.page);
   const isOpenAt = async (time: number) => {

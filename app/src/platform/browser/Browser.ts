@@ -9,7 +9,7 @@ import { DevTools, type DevToolsSession } from './DevTools.ts';
 import { findBrowser } from './findBrowser.ts';
 import { openTemporaryFolder, removeFolder } from './temporaryFolder.ts';
 
-/** The last list that a browser is given holds alone, so there is only this one. */
+/** What no browser here does. */
 const WITHOUT = [
   'Translate',
   'BackForwardCache', // a page from there would never tell that it has loaded
@@ -18,8 +18,10 @@ const WITHOUT = [
   'WebUIOmniboxAimPopup',
 ];
 
+/** Colours that the operator has chosen for this computer. Viewers see those of the graphics. */
+const OPERATORS_COLOURS = 'ForcedColors';
+
 const ALWAYS = [
-  `--disable-features=${WITHOUT}`,
   '--remote-debugging-pipe',
   '--enable-unsafe-extension-debugging', // lets the pipe load an extension, see extension.ts
   '--no-startup-window',
@@ -73,6 +75,8 @@ export interface BrowserOptions {
   /** What it remembers. Without one it forgets everything when it ends. */
   profile?: string;
   headless: boolean;
+  /** Its pages come to viewers. */
+  isForViewers?: boolean;
   switches?: string[];
 }
 
@@ -123,14 +127,17 @@ export class Browser extends EventEmitter<BrowserEvents> {
     });
   }
 
-  static async launch({ desktop, profile: kept, headless, switches = [] }: BrowserOptions): Promise<Browser> {
+  static async launch(options: BrowserOptions): Promise<Browser> {
+    const { desktop, profile: kept, headless, isForViewers = false, switches = [] } = options;
     const program = findBrowser();
     if (!program)
       throw new Error('No Chromium, Chrome, Edge or Brave found. Install one, or name it in TORVA_BROWSER.');
     const temporary = await openTemporaryFolder(desktop);
     const profile = kept ?? temporary;
     await mkdir(profile, { recursive: true, mode: 0o700 });
-    const all = [...ALWAYS, ...switches, `--user-data-dir=${profile}`];
+    // The last list that a browser is given holds alone, so there is only this one.
+    const without = isForViewers ? [...WITHOUT, OPERATORS_COLOURS] : WITHOUT;
+    const all = [...ALWAYS, `--disable-features=${without}`, ...switches, `--user-data-dir=${profile}`];
     if (process.env.TORVA_DISABLE_HARDWARE_ACCELERATION === 'true') all.push('--disable-gpu');
     // The browser's own processes share pictures too.
     if (memoryFolder() !== SHARED_MEMORY) all.push('--disable-dev-shm-usage');

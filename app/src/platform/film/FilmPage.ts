@@ -36,7 +36,7 @@ export class FilmPage {
     const proxy = options.mayConnect && (await openGuestProxy(options.mayConnect));
     const way = proxy ? behindProxy(proxy.port) : [];
     const switches = [...PAINTER_SWITCHES, '--mute-audio', ...way, ...options.switches];
-    const browser = await Browser.launch({ desktop: options.name, headless: true, switches });
+    const browser = await Browser.launch({ desktop: options.name, headless: true, isForViewers: true, switches });
     browser.once('exit', () => proxy?.close());
     try {
       await browser.session.send('Browser.grantPermissions', { permissions: [] });

@@ -69,7 +69,12 @@ export class WebBrowser implements GuestBrowser {
 
   private async start(): Promise<Browser> {
     const proxy = await openGuestProxy(this.mayConnect);
-    const browser = await Browser.launch({ desktop: this.name, headless: true, switches: behindProxy(proxy.port) });
+    const browser = await Browser.launch({
+      desktop: this.name,
+      headless: true,
+      isForViewers: true,
+      switches: behindProxy(proxy.port),
+    });
     const { session, devTools } = browser;
     session.once('detached', proxy.close);
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {

@@ -65,6 +65,7 @@ export class PainterBrowser {
     const browser = await Browser.launch({
       desktop: this.name,
       headless: true,
+      isForViewers: true,
       switches: PAINTER_SWITCHES,
     });
     this.current = browser;
