@@ -42,7 +42,7 @@ const server = new LocalServer(
   (event) => ndi.handleNdiVideoCommand(event),
   platform.keyStore,
   () => hosted,
-  (page) => webPages.follow(page),
+  (...pages) => webPages.follow(...pages),
 );
 const port = () => server.port;
 const controllerWindow = () => windows.controller;

@@ -18,6 +18,8 @@ export interface OnAir {
   toldAt?: number;
   /** A web page without a picture: its time begins with that. */
   isLoading?: boolean;
+  /** A web page that the next one replaces: its last picture stands until this row's page has one. */
+  standsFor?: string;
 }
 
 /** Everything on air by item id, in the order it went on. */
@@ -46,7 +48,7 @@ export const staysHere = (command: Partial<GraphicCommand>) => Boolean(command.n
 export function makesRoom({ command }: Pick<OnAir, 'command'>, coming: Pick<OnAir, 'command'>): boolean {
   const { ndiVideo: clip } = coming.command;
   if (clip) return covers(clip) && isWebPage({ command });
-  return isWebPage(coming) && Boolean(command.ndiVideo && isSeen(command.ndiVideo));
+  return isWebPage(coming) && (isWebPage({ command }) || Boolean(command.ndiVideo && isSeen(command.ndiVideo)));
 }
 
 /** The air after a command that the server relayed to the render pages. */
@@ -83,11 +85,20 @@ function changed(before: OnAir, command: GraphicCommand, now: number): GraphicCo
 function afterPage(air: Air, page: Pick<OnAir, 'command' | 'outputs'>, now: number): Air {
   const { itemId, url } = page.command;
   const before = air.get(itemId);
-  const time = before && before.command.url === url ? before : { since: now, isLoading: true };
-  const others = [...air].filter(([, item]) => !isWebPage(item) || item === before);
-  const command = time === before ? inTime(page.command, before, now) : page.command;
+  const isOpen = before && !before.standsFor && before.command.url === url;
+  const time = isOpen ? before : { since: now, isLoading: true };
+  const others = [...air].flatMap(([key, item]): [string, OnAir][] => {
+    if (!isWebPage(item) || item === before) return [[key, item]];
+    const outputs = item.outputs.filter((output) => page.outputs.includes(output));
+    return item.isLoading || !outputs.length ? [] : [[key, { ...item, outputs, standsFor: itemId }]];
+  });
+  const command = isOpen ? inTime(page.command, before, now) : page.command;
   return new Map(others).set(itemId, { ...time, ...page, command });
 }
+
+/** The air without a page that stood for one that has come, or never will. */
+export const withoutReplaced = (air: Air): Air =>
+  new Map([...air].filter(([, { standsFor }]) => !standsFor || air.get(standsFor)?.isLoading));
 
 /** Nobody sets a length to take something out: one that would be over already counts from now on, as do later ones. */
 function inTime(command: GraphicCommand, before: OnAir, now: number): GraphicCommand {

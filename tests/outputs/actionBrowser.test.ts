@@ -36,6 +36,8 @@ let site: Server;
 let controller: DesktopWindow;
 let pages: ReturnType<typeof register>;
 let reachedLocal = 0;
+/** What became of rows that went off the outputs by themselves. */
+let failed: string[] = [];
 /** Pages of the site that come only when a test lets them. */
 let isHeldUp = false;
 const portOf = (server: Server) => (server.address() as AddressInfo).port;
@@ -48,6 +50,9 @@ before(async () => {
     const { pathname, searchParams } = new URL(request.url!, 'http://site');
     while (isHeldUp) await pause(10);
     if (pathname === '/film.zip') response.setHeader('Content-Disposition', 'attachment');
+    if (pathname === '/nothing') response.statusCode = 204;
+    const elsewhere = searchParams.get('leads');
+    if (elsewhere) response.setHeader('Location', elsewhere).statusCode = 302;
     response.setHeader('Content-Type', 'text/html');
     const links = JSON.stringify(searchParams.get('goes'));
     response.end(`<title>Site</title><body style="background:${COLOURS[pathname] ?? '#fff'}">
@@ -55,7 +60,9 @@ before(async () => {
   }).listen(port, '127.0.0.1');
   await Promise.all([once(local, 'listening'), once(site, 'listening')]);
   const isLocalAppUrl = (url: string) => URL.canParse(url) && new URL(url).origin === originOf(local);
-  pages = register({ platform, controllerWindow: () => controller, isLocalAppUrl, serverPort: () => portOf(local) });
+  const onFailed = (row: string, says: string) => void failed.push(`${row} ${says}`);
+  const serverPort = () => portOf(local);
+  pages = register({ platform, controllerWindow: () => controller, isLocalAppUrl, serverPort, onFailed });
   controller = platform.openWindow({ width: 800, height: 600, title: 'Controller', bridge: pageBridge });
   await controller.load(`${originOf(local)}/controller`);
   await controller.run('rows = []; torvaDesktop.onLiveActionBrowserRow((row) => rows.push(row)); 1');
@@ -288,7 +295,40 @@ test('links for other programs and downloads leave the toolbar at rest', async (
     saysAt(window, originOf(site) + address, text, { afterLoading: true });
   await restsAfter('/?goes=mailto:a@b.c', /Enter an HTTP or HTTPS address/);
   for (const address of ['/?goes=/film.zip', '/film.zip']) await restsAfter(address, /^$/);
+
+  await saysAt(window, `${originOf(site)}/blue`, /^$/, { afterLoading: true });
+  await ask('openActionBrowser', { rowKey: 'row E', target: '2', live: true, url: `${originOf(site)}/links` });
+  await picture(2, shows(blue));
+  await restsAfter('/film.zip', /^$/);
+  await picture(2, shows(blue));
+  assert.equal(await liveRow(), 'row E', 'what shows stays on air');
   window.destroy();
+});
+
+test('an address that gives no page fails, also in place of a page that stands, and comes once it gives one', async ({
+  mock,
+}) => {
+  const begin = setTimeout;
+  const row = (rowKey: string, path: string) => ({ rowKey, target: '1', live: true, url: originOf(site) + path });
+  const addresses = ['/film.zip', '/nothing', '/?leads=mailto:a@b.c', `/?leads=${originOf(local)}/controller`];
+  for (const address of [...addresses, '/blue']) {
+    await ask('openActionBrowser', row('row H', '/red'));
+    await picture(1, shows(red));
+    const output = await watch(1);
+    failed = [];
+    isHeldUp = address === '/blue';
+    const impatient = (end: () => void, ms?: number) => begin(end, ms === 30_000 ? 500 : ms);
+    if (isHeldUp) mock.method(globalThis, 'setTimeout', impatient as typeof setTimeout);
+    await ask('openActionBrowser', row('row I', address));
+    assert.deepEqual(await output(nothing), [red, nothing], address);
+    mock.restoreAll();
+    const why = isHeldUp ? 'it does not answer' : 'its address gives no page';
+    assert.deepEqual([failed, await liveRow()], [[`row I did not load: ${why}`], null]);
+  }
+  isHeldUp = false;
+  await ask('openActionBrowser', row('row I', '/blue'));
+  await picture(1, shows(blue));
+  await ask('stopActionBrowser', 'row I');
 });
 
 test('a guest never reaches the local server, and nobody but the controller opens one', async () => {

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { BrowserState, GuestInput } from '../../shared/desktop.ts';
+import { DID_NOT_LOAD, WENT_BY_ITSELF } from '../../shared/show.ts';
 import { config } from '../config/index.ts';
 import type { DesktopPlatform, DesktopWindow, GuestBrowser, GuestPage } from '../platform/DesktopPlatform.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
@@ -15,6 +16,8 @@ const JPEG_QUALITY = 86;
 const TO_OUTPUTS_MS = 1000 / 30;
 /** The operator's own view may be calmer than the outputs. */
 const PREVIEW_INTERVAL_MS = 1000 / 12;
+/** Nobody waits any longer for a page of which nothing comes. */
+const PATIENCE_MS = 30_000;
 
 export const TOOLBAR_PAGE = pathToFileURL(join(config.paths.base, 'src/browser/toolbar.html')).href;
 
@@ -37,8 +40,8 @@ interface BrowserListeners {
   onRouted(): void;
   /** The outputs show what it was taken for. */
   onShown(): void;
-  /** It went off the outputs. */
-  onFailed(wasSeen: boolean): void;
+  /** It went off the outputs; `says` what became of it, in words that follow its name. */
+  onFailed(says: string): void;
   onClosed(wasLive: boolean): void;
 }
 
@@ -55,6 +58,10 @@ export class ActionBrowser {
   private loading = false;
   /** The page's process ended. */
   private lost = false;
+  /** Nothing has come of its load. */
+  private isEmpty = false;
+  private patience: NodeJS.Timeout | undefined;
+  private latestLoad: Promise<void> | undefined;
   private closed = false;
   private readonly sendToOutputs = paced(TO_OUTPUTS_MS, () => {
     if (this.output === 'none' || !this.newest) return;
@@ -81,7 +88,17 @@ export class ActionBrowser {
   navigate(address: string): void {
     const url = this.allowed(address);
     this.error = '';
-    this.page.load(url).catch((error) => this.loadFailed(codeOf(error), messageOf(error)));
+    this.isEmpty = false;
+    const load = this.page.load(url);
+    this.latestLoad = load;
+    load.catch((error) => {
+      const isAborted = codeOf(error) === 'ERR_ABORTED';
+      if (!isAborted) this.loadFailed(codeOf(error), messageOf(error));
+      // It was a download, a link for another program, or nothing at all. A page that shows already stays.
+      else if (load === this.latestLoad && (!this.page.url || this.page.hasFailed))
+        this.giveUp('its address gives no page');
+    });
+    this.awaitPicture();
   }
 
   /** Puts the page on the air, a broken one once it has loaded again. */
@@ -89,7 +106,7 @@ export class ActionBrowser {
     const wasSeen = this.isSeen;
     this.route(output);
     if (wasSeen) this.listeners.onShown();
-    if (this.lost || this.page.hasFailed) this.step(() => this.reload());
+    if (this.isBroken) this.step(() => this.reload());
   }
 
   /** An output that it stays on, or that showed another page, keeps its last picture until there is a new one. */
@@ -136,6 +153,7 @@ export class ActionBrowser {
   close(): void {
     if (this.closed) return;
     this.closed = true;
+    clearTimeout(this.patience);
     const wasLive = this.output !== 'none';
     this.output = 'none';
     this.page.destroy();
@@ -161,12 +179,12 @@ export class ActionBrowser {
   }
 
   private reload(): void {
-    const { url, hasFailed } = this.page;
-    if (!this.lost && !hasFailed) {
+    const { url } = this.page;
+    if (url && !this.isBroken) {
       this.page.reload();
       return;
     }
-    if (this.lost) {
+    if (this.lost || this.isEmpty) {
       this.page.destroy();
       this.page = this.openPage();
       this.wantPictures();
@@ -179,10 +197,15 @@ export class ActionBrowser {
     this.lost = false;
     page.on('picture', (jpeg) => {
       this.newest = jpeg;
+      if (this.isEmpty) this.cameLate();
+      this.awaitPicture();
       this.sendToOutputs();
       this.sendToWindow();
     });
-    page.on('navigated', () => this.publish());
+    page.on('navigated', () => {
+      this.awaitPicture();
+      this.publish();
+    });
     page.on('load-started', () => this.setLoading(true));
     page.on('load-stopped', () => this.setLoading(false));
     page.on('load-failed', ({ code, description }) => this.loadFailed(code, description));
@@ -196,10 +219,37 @@ export class ActionBrowser {
     return page;
   }
 
+  private get isBroken(): boolean {
+    return this.lost || this.isEmpty || this.page.hasFailed;
+  }
+
+  private get isWatched(): boolean {
+    return this.output !== 'none' || this.window !== null;
+  }
+
   private wantPictures(): void {
-    const areWanted = this.output !== 'none' || this.window !== null;
-    if (!areWanted) this.newest = null; // it grows old
-    this.page.sendPictures(areWanted, JPEG_QUALITY);
+    if (!this.isWatched) this.newest = null; // it grows old
+    this.page.sendPictures(this.isWatched, JPEG_QUALITY);
+    this.awaitPicture();
+  }
+
+  /** Each sign of life before the first picture gives it as long again. */
+  private awaitPicture(): void {
+    clearTimeout(this.patience);
+    if (!this.isWatched || this.newest || this.closed) return;
+    this.patience = setTimeout(() => this.giveUp('it does not answer'), PATIENCE_MS).unref();
+  }
+
+  private cameLate(): void {
+    this.isEmpty = false;
+    this.error = '';
+    this.publish();
+  }
+
+  private giveUp(why: string): void {
+    this.isEmpty = true;
+    const says = `${DID_NOT_LOAD}: ${why}`;
+    this.fail(this.error || `The page ${says}`, says);
   }
 
   private allowed(address: string): string {
@@ -230,13 +280,13 @@ export class ActionBrowser {
   }
 
   /** Nothing broken stays on the air. */
-  private fail(error: string): void {
+  private fail(error: string, says = DID_NOT_LOAD): void {
     this.error = error;
     this.newest = null;
     if (this.output !== 'none') {
       const { isSeen } = this;
       this.route('none');
-      this.listeners.onFailed(isSeen);
+      this.listeners.onFailed(isSeen ? WENT_BY_ITSELF : says);
     }
     this.publish();
   }

@@ -1,7 +1,6 @@
 import { type OnAir, type Output, targetOf } from '../../shared/air.ts';
 import type { ActionBrowserSettings } from '../../shared/desktop.ts';
 import type { Sent } from '../../shared/looseValues.ts';
-import { DID_NOT_LOAD, WENT_BY_ITSELF } from '../../shared/show.ts';
 import type { DesktopPlatform, DesktopWindow, GuestBrowser } from '../platform/DesktopPlatform.ts';
 import { recordOf } from '../utils/looseValues.ts';
 import { isOwnAddress } from '../utils/web/ownAddress.ts';
@@ -24,6 +23,8 @@ export class WebPages {
   private readonly guests: GuestBrowser;
   private current: ActionBrowser | null = null;
   private onAir: OnAir | undefined;
+  /** The page before, as long as its last picture stands for the next one. */
+  private standing: OnAir | undefined;
   /** Rows that the show has had on air. */
   private readonly shown = new Set<string>();
 
@@ -80,7 +81,7 @@ export class WebPages {
     const browser = new ActionBrowser({ ...shell, guests: this.guests }, row, {
       onRouted: () => this.tellLiveRow(),
       onShown: () => shell.onBegan?.(row.rowKey, { url: row.url, priority: row.priority }),
-      onFailed: (wasSeen) => shell.onFailed?.(row.rowKey, wasSeen ? WENT_BY_ITSELF : DID_NOT_LOAD),
+      onFailed: (says) => shell.onFailed?.(row.rowKey, says),
       onClosed: (wasLive) => this.closed(browser, wasLive),
     });
     this.current = browser;
@@ -113,8 +114,11 @@ export class WebPages {
   }
 
   /** Hears which page the show has on the outputs: it goes off with the show, also while the controller hangs. */
-  follow(page: OnAir | undefined): void {
+  follow(page: OnAir | undefined, standing?: OnAir): void {
+    const hasLeft = Boolean(this.standing && !standing && page?.isLoading);
     this.onAir = page;
+    this.standing = standing;
+    if (hasLeft) frames.clear();
     const target = page ? asTarget(page.outputs) : 'none';
     if (page) this.shown.add(page.command.itemId);
     const { current } = this;
@@ -123,8 +127,9 @@ export class WebPages {
       return;
     }
     // Until another address shows, the one before stays where it is, and comes nowhere else.
-    const isStill = current.row.rowKey === page?.command.itemId && !page.isLoading;
-    const next = isStill ? target : common(current.output, target);
+    const isOpen = current.row.rowKey === page?.command.itemId;
+    const isBefore = hasLeft && !isOpen;
+    const next = isOpen && !page?.isLoading ? target : common(current.output, isBefore ? 'none' : target);
     if (next !== current.output) current.route(next);
   }
 

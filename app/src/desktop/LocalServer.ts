@@ -35,7 +35,7 @@ export class LocalServer {
     private readonly keyStore: KeyStore | null = null,
     private readonly hosted?: () => HostedService,
     /** Hears which web page the outputs are to show. */
-    private readonly showWebPage: (page: OnAir | undefined) => void = () => {},
+    private readonly showWebPage: (page: OnAir | undefined, standing?: OnAir) => void = () => {},
   ) {}
 
   start(): Promise<void> {

@@ -61,7 +61,7 @@ export class SocketHandler {
       },
       isDesktopRuntime() ? null : new Bounds(),
     );
-    this.shows.onWebPage = (room, page) => room === this.operatorRoom() && app.emit('torva:web-page', page);
+    this.shows.onWebPage = (room, ...pages) => room === this.operatorRoom() && app.emit('torva:web-page', ...pages);
     this.desktopWork = new DesktopWork(
       this.shows,
       () => this.operatorRoom(),

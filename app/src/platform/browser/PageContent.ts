@@ -48,9 +48,11 @@ export class PageContent {
     const loaded = new Promise<void>((resolve, reject) => {
       this.loading = { resolve, reject };
     });
+    const { loading } = this;
     loaded.catch(() => {});
     this.failedUrl = '';
     const { errorText, loaderId } = await this.page.session.send('Page.navigate', { url, frameId: this.frameId });
+    if (this.loading && this.loading !== loading) return loaded; // another load took its place
     if (errorText) return this.fail(new LoadError(errorText, url), url);
     if (!loaderId || loaderId === this.loader) return; // the same document, or one that was quick
     if (this.loading) this.loading.loader = loaderId;

@@ -44,8 +44,8 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     super();
     this.opened = this.open();
     this.opened.catch(() => {}); // whoever loads a page is told
-    this.once('loaded', () => {
-      this.loadedAt = performance.now();
+    this.on('loaded', () => {
+      if (this.url) this.loadedAt = Math.min(this.loadedAt, performance.now()); // else it was the empty page
     });
     this.once('picture', () => {
       this.hasPicture = true;

@@ -87,7 +87,7 @@ export class DesktopWork {
     this.shows.change(
       room,
       ({ air }) => ({ desktop: { ...desktop, outcomes }, ...(isOff && { air: without(air, row, OUTPUTS) }) }),
-      { isUnseen: this.isLoading(room, row) },
+      { unseen: this.isLoading(room, row) ? row : undefined },
     );
   }
 

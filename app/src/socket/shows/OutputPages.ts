@@ -150,7 +150,7 @@ export class OutputPages {
         played.delete(itemId);
         return { air: without(air, itemId, outputs) };
       },
-      { isUnseen: true, isWhole: true },
+      { unseen: itemId, isWhole: true },
     );
     // Browsers of its output may show it all the same, and nobody could take it out any more.
     this.shows.relay(room, stopCommand(itemId), targetOf(outputs));

@@ -16,6 +16,7 @@ import {
   staysHere,
   stopCommand,
   targetOf,
+  withoutReplaced,
 } from '../../../shared/air.ts';
 import { clipsMeant } from '../../../shared/clipCommands.ts';
 import { isStill } from '../../../shared/media.ts';
@@ -46,8 +47,8 @@ type Relay = (room: string, command: GraphicCommand, target: RenderTarget) => vo
 interface Telling {
   /** Controllers can't work out the rest from what they know. */
   isWhole?: boolean;
-  /** What leaves was never seen: nobody takes it for done. */
-  isUnseen?: boolean;
+  /** What leaves and was never seen: nobody takes it for done. */
+  unseen?: string | undefined;
   /** What went off the screen before its time, without being told. */
   brokeOff?: string;
   /** The command that this comes from, as its sender named it. */
@@ -68,8 +69,8 @@ export class Shows {
   private readonly programmes = new Map<string, Programme>();
   private readonly empty = new LatestMap<string, Programme>(REMEMBERED_EMPTY);
   private readonly alarm = new Alarm((room) => this.takeOutWhatIsOver(room));
-  /** Hears which web page the outputs of a room are to show. */
-  onWebPage = (_room: string, _page: OnAir | undefined): void => {};
+  /** Hears which web page the outputs of a room are to show, and which one stands until that has loaded. */
+  onWebPage = (_room: string, _page: OnAir | undefined, _standing?: OnAir): void => {};
 
   constructor(
     private readonly io: HubServer,
@@ -231,17 +232,19 @@ export class Shows {
   change(room: string, make: (before: Programme) => Partial<Programme>, telling: Telling = {}): void {
     const before = this.of(room);
     const next = { ...before, ...make(before), changes: before.changes + 1 };
+    next.air = withoutReplaced(next.air);
     for (const output of OUTPUTS) next.air = next.staying[output].under(next.air);
     if (this.bounds) {
       next.air = this.bounds.keep(before.air, next.air);
       next.runs = this.bounds.keepRuns(next.runs);
     }
-    noteLeaving(next, before, telling.isUnseen);
+    noteLeaving(next, before, telling.unseen);
     this.keep(room, next);
     this.alarm.set(room, Math.min(...[...next.air.values()].map(outMoment)));
     this.tellControllers(room, next, before, telling);
-    const page = webPageIn(next.air);
-    if (page !== webPageIn(before.air)) this.onWebPage(room, page);
+    const [page, standing] = webPagesIn(next.air);
+    const [pageBefore, standingBefore] = webPagesIn(before.air);
+    if (page !== pageBefore || standing !== standingBefore) this.onWebPage(room, page, standing);
   }
 
   private keep(room: string, programme: Programme): void {
@@ -291,14 +294,17 @@ const leftUnder = (air: Air, others: Air): Air =>
     air,
   );
 const byTime = (air: Air): Air => new Map([...air].sort(([, a], [, b]) => a.since - b.since));
-const webPageIn = (air: Air) => [...air.values()].find(isWebPage);
 
-function noteLeaving(show: Programme, { air: before }: Programme, isUnseen = false): void {
+function webPagesIn(air: Air) {
+  const pages = [...air.values()].filter(isWebPage);
+  return [pages.find(({ standsFor }) => !standsFor), pages.find(({ standsFor }) => standsFor)] as const;
+}
+
+function noteLeaving(show: Programme, { air: before }: Programme, unseen?: string): void {
   const { air, left, played, believed, players } = show;
   for (const known of [believed, players]) for (const key of known.keys()) if (!air.has(key)) known.delete(key);
-  if (isUnseen) return;
   for (const [key, { outputs }] of before) {
-    if (outputs.every((output) => air.get(key)?.outputs.includes(output))) continue;
+    if (key === unseen || outputs.every((output) => air.get(key)?.outputs.includes(output))) continue;
     left.set(key, now());
     if (!air.has(key)) played.set(key, now());
   }

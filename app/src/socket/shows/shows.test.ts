@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
+import { passingTime } from '../../../../tests/support/passingTime.ts';
 import { type Air, afterCommand, endOf, stopCommand } from '../../../shared/air.ts';
 import type { AirReport, GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import type { HubServer, HubSocket, HubSocketState } from '../hubState.ts';
@@ -292,8 +293,12 @@ describe('a web page', () => {
       (row) => (row === 'switcher' ? row : 'web'),
     );
     const shown: (string | undefined)[] = [];
-    hub.shows.onWebPage = (_, page) => shown.push(page?.command.itemId);
-    return { ...hub, work, shown, item: (key: string) => hub.shows.of(ROOM).air.get(key) };
+    let standing: string | undefined;
+    hub.shows.onWebPage = (_, page, before) => {
+      shown.push(page?.command.itemId);
+      standing = before?.command.itemId;
+    };
+    return { ...hub, work, shown, standing: () => standing, item: (key: string) => hub.shows.of(ROOM).air.get(key) };
   };
 
   it('is on air where a desktop is, counts from its first picture, and then takes the place of clips', () => {
@@ -312,6 +317,8 @@ describe('a web page', () => {
     const gone = relayed.map(([words]) => words);
     assert.deepEqual([onAir(), item('1')!.command.url, gone], [['1'], 'https://a.example/', ['c stop', 'b stop']]);
     work.hear(ROOM, web('2'), 1);
+    assert.deepEqual([onAir(), shown.at(-1)], [['1', '2'], '2']);
+    work.pageBegan('2', { url: 'https://b.example/', priority: 1 });
     assert.deepEqual(onAir(), ['2'], 'there is one at a time');
     shows.clear(ROOM);
     assert.deepEqual(
@@ -334,6 +341,40 @@ describe('a web page', () => {
       last();
       assert.deepEqual(onAir(), [order[1]]);
     }
+  });
+
+  it('stands until the next one shows or fails, its length is over, or somebody takes it out', (t) => {
+    t.mock.timers.enable({ apis: ['setTimeout'] });
+    const pass = passingTime(t);
+    const { shows, work, onAir, standing } = startWork();
+    work.begin(ROOM, false);
+    const seePage = (key: string) => work.pageBegan(key, { url: 'https://a.example/', priority: 1 });
+    const takeOut = (key: string) => work.hear(ROOM, { ...web(key), animation: 'animate-out' }, 1);
+    const letPass = (ms: number) => {
+      pass(ms);
+      t.mock.timers.tick(ms);
+    };
+    const ends: [string, () => void, string[]][] = [
+      ['the next one shows', () => seePage('2'), ['2']],
+      ['the next one fails', () => work.pageFailed('2', 'did not load'), []],
+      ['the next one is taken out', () => takeOut('2'), []],
+      ['it is taken out', () => takeOut('1'), ['2']],
+      ['its length is over', () => letPass(5000), ['2']],
+    ];
+    for (const [name, end, left] of ends) {
+      shows.clear(ROOM);
+      work.hear(ROOM, web('1', { hold: 5 }), 1);
+      seePage('1');
+      work.hear(ROOM, web('2'), 1);
+      work.take(ROOM, '2');
+      assert.deepEqual([onAir(), standing()], [['1', '2'], '1'], name);
+      end();
+      assert.deepEqual([onAir(), standing()], [left, undefined], name);
+      assert.ok(shows.of(ROOM).played.has('1'), name);
+    }
+    seePage('2');
+    work.hear(ROOM, web('3'), 2);
+    assert.deepEqual(onAir(), ['3'], 'it stands only where the next one comes');
   });
 
   it('that is seen stays when the desktop’s window can’t change it', ({ mock }) => {
