@@ -64,6 +64,15 @@ test('whatever moves a graphic, its film shows each moment as it is on the outpu
   assert.deepEqual(gone, Array(11).fill(empty));
 });
 
+test('a film is as long as what it shows, also where no picture lasts whole milliseconds', async () => {
+  const fps = 30;
+  const pictures = await barsOf(await recorder.record({ ...small, template: SCRIPTED, fps }));
+  const seconds = [1, 2, 3, 4].map((second) => pictures[second * fps]![0]);
+  assert.deepEqual(seconds, [0, 1000, 2000, 3000]);
+  // an empty second before and after, two on its way in, one that it stands, and its way out with its last picture
+  assert.equal(pictures.length, 5 * fps + 1.4 * fps + 1);
+});
+
 test('a picture of another server is in the film too', async () => {
   const graphic = join(server.folder, '.torva/UserTemplates/team_1/foreign');
   cpSync(join(import.meta.dirname, 'scripted'), graphic, { recursive: true });

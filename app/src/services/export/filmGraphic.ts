@@ -67,9 +67,12 @@ async function film(
   { fps, duration }: ExportSettings,
   pictures: Pictures,
 ): Promise<void> {
-  const interval = Math.round(1000 / fps);
   const second = Math.ceil(fps);
-  const countOf = (length: number) => Math.ceil(length / interval);
+  const countOf = (length: number) => Math.ceil((length * fps) / 1000);
+  /** Of the pictures since the graphic was played, each shows its own moment: steps of one length would run ahead, or stay behind. */
+  let shown = 0;
+  const momentOf = (picture: number) => Math.round((picture * 1000) / fps);
+  const goToNext = () => graphic.advance(momentOf(++shown) - momentOf(shown - 1));
   const take = async (percent: number) => {
     pictures.checkpoint();
     await pictures.add(await graphic.takePicture());
@@ -78,7 +81,7 @@ async function film(
   /** All its pictures, with the time that passes before each. */
   const stage = async (count: number, from: number, to: number) => {
     for (let i = 1; i <= count; i++) {
-      await graphic.advance(interval);
+      await goToNext();
       await take(from + ((to - from) * i) / count);
     }
   };
@@ -89,7 +92,7 @@ async function film(
   await take(15);
   await stage(countOf(lengthOf(wayIn)) - 1, 15, 35);
   await stage(countOf(duration), 35, 70);
-  await graphic.advance(interval);
+  await goToNext();
   await graphic.stop();
   await take(70);
   await stage(countOf(lengthOf(wayOut)) - 1, 70, 85);
