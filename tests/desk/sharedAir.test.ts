@@ -166,21 +166,24 @@ test('a show goes on after its server and its outputs died at once', async () =>
   await Promise.all([controller.context().close(), shownAgain.context().close()]);
 });
 
+/** So long a start may build before it comes to the show. */
+const A_MINUTE_LATER = '--import=data:text/javascript,{const{now}=Date;Date.now=()=>now()+60_000}';
+
 test('a desktop that crashed a moment ago goes on with its show by itself, one that was closed does not', async () => {
   const file = join(server.folder, '.torva/show-on-air');
-  const crash = async (...lastThere: [Date, Date]) => {
+  const crash = async (lastThere: Date) => {
     await server.kill();
-    await utimes(file, ...lastThere);
+    await utimes(file, lastThere, lastThere);
   };
-  const [longAgo, justNow] = [new Date(0), new Date(Date.now() + 3_600_000)]; // however slowly it starts
+  const longAgo = new Date(0);
   const close = async () => {
     const closed = once(server.process, 'exit');
     server.process.kill('SIGTERM');
     await closed;
   };
   for (const [how, end, expected] of [
-    ['crashed', () => crash(justNow, justNow), ['news']],
-    ['crashed long ago', () => crash(longAgo, longAgo), []],
+    ['crashed', () => crash(new Date()), ['news']],
+    ['crashed long ago', () => crash(longAgo), []],
     ['closed', close, []],
   ] as const) {
     await postJson(`${server.url}/api/clear-all`, {});
@@ -192,7 +195,8 @@ test('a desktop that crashed a moment ago goes on with its show by itself, one t
     await utimes(file, longAgo, longAgo);
     while (statSync(file).mtimeMs === 0) await pause(50);
     await end();
-    server = await startTestServer({ desktop: true, folder: server.folder, env: { PORT: new URL(server.url).port } });
+    const env = { PORT: new URL(server.url).port, NODE_OPTIONS: A_MINUTE_LATER };
+    server = await startTestServer({ desktop: true, folder: server.folder, env });
     const { order } = (await (await fetch(`${server.url}/api/show`)).json()) as Show;
     assert.deepEqual(order, expected, how);
   }

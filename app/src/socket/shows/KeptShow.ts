@@ -13,7 +13,7 @@ interface Hub {
 }
 
 const LOOK_MS = 1000;
-/** What a desktop had on air longer ago is an old story. */
+/** What a desktop had on air longer before this one was started is an old story. */
 const BRIEF_MS = 30_000;
 
 /** The operator's show on the disk: a desktop that crashed goes on with it, also when no controller remembers it. */
@@ -45,7 +45,8 @@ export class KeptShow {
   private takeUp(): void {
     const { mtimeMs } = statSync(this.path);
     const { room, at, show } = deserialize(readFileSync(this.path));
-    if (Date.now() - mtimeMs > BRIEF_MS || room !== this.hub.operatorRoom()) return;
+    // A build comes first where this desktop is started from its sources, in the same process.
+    if (performance.timeOrigin - mtimeMs > BRIEF_MS || room !== this.hub.operatorRoom()) return;
     const heard = rememberedShow({ ...show, now: show.now + Date.now() - at });
     if (!heard) return;
     this.hub.shows.join(room, heard);
