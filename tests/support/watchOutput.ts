@@ -3,9 +3,9 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 
-/** A receiver of a desktop's first output, once that runs. Its messages tell of every frame. */
-export async function watchOutput(home: string, registry: string): Promise<ChildProcess> {
-  const source = await firstOutput(home);
+/** A receiver of one of a desktop's outputs, once that runs. Its messages tell of every frame. */
+export async function watchOutput(home: string, registry: string, output = 1): Promise<ChildProcess> {
+  const source = await nameOf(output, home);
   const receiver = fork(join(import.meta.dirname, 'ndiReceiver.ts'), {
     env: { ...process.env, TORVA_NDI_LOOPBACK_DIR: registry },
   });
@@ -14,10 +14,10 @@ export async function watchOutput(home: string, registry: string): Promise<Child
 }
 
 /** The log tells its name, a moment after the desktop has said that the outputs run. */
-async function firstOutput(home: string): Promise<string> {
+async function nameOf(output: number, home: string): Promise<string> {
   for (;;) {
     const log = readFileSync(join(home, '.torva/desktop-main.log'), 'utf8');
-    const name = /"render1":"([^"]+)"/.exec(log)?.[1];
+    const name = new RegExp(`"render${output}":"([^"]+)"`).exec(log)?.[1];
     if (name) return name;
     await pause(20);
   }

@@ -9,6 +9,7 @@ import { DESKTOP_MEDIA_CONNECTIONS_ERROR } from '../middleware/AuthMiddleware.ts
 import { onceInTime } from '../middleware/inTime.ts';
 import { isDesktopOperator } from '../middleware/localOperator.ts';
 import type { UserRecord } from '../repositories/UserRepository.ts';
+import { playsToEnd, secondsToEnd } from '../services/media/secondsToEnd.ts';
 import { broadcastTokenOf, commandOf, requestedToken, targetOf } from '../services/relay/GraphicsRelay.ts';
 import { userRoom } from '../socket/rooms.ts';
 import { isName, LONGEST_NAME } from '../socket/shows/readings.ts';
@@ -80,6 +81,7 @@ function playerOf(server: ServerContext) {
   const users = server.container.resolve('userRepository');
   const palettes = newsPaletteController(server);
   const look = server.container.resolve('lookSettings');
+  const sources = server.container.resolve('tricasterConnectionService');
 
   /** Tells whether it got into every programme that was asked for. */
   function relayOne(command: GraphicCommand, body: Body, sender: UserRecord | undefined, by?: string): boolean {
@@ -89,7 +91,16 @@ function playerOf(server: ServerContext) {
     const hearer = actionOf(command) ? desktopWork : shows;
     const target = targetOf(body.renderTarget);
     if (target) for (const room of programmes) hearer.hear(room, command, target, by, sender?.id);
+    if (sender && command.ndiVideo && command.hold && playsToEnd(command.ndiVideo)) void measure(command, sender.id);
     return !(body.broadcast && requestedToken(body)) || programmes.length > 1;
+  }
+
+  /** Its row knows how long its file was when somebody last looked. */
+  async function measure(command: GraphicCommand, account: number): Promise<void> {
+    const source = sources.getConnection(Number(command.ndiVideo!.connectionId));
+    if (source?.user_id !== account) return;
+    const seconds = await secondsToEnd(source, command.ndiVideo!).catch(() => undefined); // its pages say what is wrong
+    if (seconds) shows.measured(userRoom(account), itemOf(command), seconds);
   }
 
   /** Whoever changes a graphic or takes something out need only name it: what it is, the show knows. */

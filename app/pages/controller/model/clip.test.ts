@@ -47,6 +47,13 @@ describe('a clip', () => {
     assert.deepEqual([trimmed.duration, trimmed.videoTrimStart, trimmed.videoTrimEnd], [46, 5, 9]);
     const { trimStart, playbackDuration, duration } = playCommand(trimmed).ndiVideo;
     assert.deepEqual([trimStart, playbackDuration, duration], [5, 46, 60]);
+    const whole = playCommand(clip, 20);
+    const { playbackDuration: untilEnd, duration: ofFile } = whole.ndiVideo;
+    assert.deepEqual(
+      [whole.hold, untilEnd, ofFile],
+      [40, 0, 0],
+      'to the end of a file that may be a longer one by now',
+    );
     assert.deepEqual(lasting(trimmed, 10), { videoTrimStart: 5, videoTrimEnd: 45, duration: 10 });
     assert.equal(playingPart(clipIn(clip), 0, 90).duration, 60, 'no file is longer than itself');
     assert.ok(Number(playingPart(clipIn(clip), 70, 60).duration) > 0);

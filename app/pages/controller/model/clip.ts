@@ -50,6 +50,10 @@ export function clipIn(row: Row): Clip {
   };
 }
 
+/** It ends with its file, also when that is longer or shorter by now than its row knows. */
+const playsToEnd = ({ type, recordStart, full, to }: Clip) =>
+  type !== 'image' && recordStart === undefined && toHundredths(to) === toHundredths(full);
+
 /** What a rundown row keeps of a file. */
 export const rowOf = (file: MediaClip, seconds = 0): Partial<Row> => ({
   template: CLIP_TEMPLATE,
@@ -112,7 +116,9 @@ export const MUSIC_FADE_SECONDS = 1;
 
 /** What plays a row. One that comes late begins further in, and still ends in time. */
 export function playCommand(row: Row, late = 0): GraphicCommand & { ndiVideo: NdiVideoCommand } {
-  const { connectionId, path, name, type, recordStart, full, from, muted, gain, transparent, fadesMusic } = clipIn(row);
+  const clip = clipIn(row);
+  const { connectionId, path, name, type, recordStart, full, from, muted, gain, transparent, fadesMusic } = clip;
+  const isToEnd = playsToEnd(clip);
   const ndiVideo = laterBy<NdiVideoCommand>(late, {
     action: 'play',
     itemId: keyOf(row),
@@ -126,10 +132,11 @@ export function playCommand(row: Row, late = 0): GraphicCommand & { ndiVideo: Nd
     ...(fadesMusic && { crossfadeSeconds: MUSIC_FADE_SECONDS }),
     trimStart: from,
     ...(recordStart !== undefined && { recordSource: true, recordStart: recordStart + from }),
-    playbackDuration: lengthOf(row),
-    duration: full,
+    playbackDuration: isToEnd ? 0 : lengthOf(row),
+    duration: isToEnd ? 0 : full,
   });
-  return { itemId: keyOf(row), template: CLIP_TEMPLATE, hold: ndiVideo.playbackDuration, ndiVideo };
+  const hold = ndiVideo.playbackDuration || Math.max(0, lengthOf(row) - late);
+  return { itemId: keyOf(row), template: CLIP_TEMPLATE, hold, ndiVideo };
 }
 
 /** Only its sound can change while it plays. */

@@ -220,6 +220,12 @@ test('a source is taken over as it was listed, and people keep what they gave it
     [back!.id, back!.name, back!.duration, back!.updated_at >= one!.updated_at],
     [one!.id, 'one.mp4', 3, true],
   );
+  const newCut = { path: 'A/B/one.mp4', size: 6 };
+  await sync(account, source, [newCut], { completeScan: false });
+  assert.equal((await list(account, { q: '#live' })).items[0]!.duration, null, 'nobody has measured it yet');
+  await sync(account, source, [{ ...newCut, duration: 7 }], { completeScan: false });
+  await sync(account, source, [newCut], { completeScan: false });
+  assert.equal((await list(account, { q: '#live' })).items[0]!.duration, 7);
 
   const own = { sharedOnly: 'true', connectionId: source };
   assert.equal((await list(account, own)).total, 3);

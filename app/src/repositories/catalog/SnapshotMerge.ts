@@ -70,7 +70,10 @@ export class SnapshotMerge {
     return { paths, places };
   }
 
-  /** Tags and favourites belong to the people of this catalog and stay. A file without tags takes those it came with. */
+  /**
+   * Tags and favourites belong to the people of this catalog and stay. A file without tags takes those it came with. Of
+   * another size it is another film, and its length unknown until somebody measures it.
+   */
   merge(source: SnapshotSource, first: number, last: number): void {
     const slice = { ...source, first, last };
     this.db
@@ -84,7 +87,8 @@ export class SnapshotMerge {
          UPDATE ${SHARED} AS item SET team_id = @teamId, owner_user_id = @userId, source_type = @sourceType,
            source_name = @sourceName, media_id = listed.media_id, name = listed.name,
            virtual_folder = listed.virtual_folder, media_type = listed.media_type, mime_type = listed.mime_type,
-           size = listed.size, duration = ifnull(listed.duration, item.duration),
+           size = listed.size,
+           duration = ifnull(listed.duration, iif(item.size = listed.size, item.duration, NULL)),
            tags = iif(item.tags = '[]', listed.tags, item.tags), status = 'ready',
            indexed_at = CURRENT_TIMESTAMP, created_at = ifnull(listed.created_at, item.created_at),
            updated_at = CASE WHEN listed.changed_at IS NOT NULL THEN listed.changed_at

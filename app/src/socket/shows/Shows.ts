@@ -123,6 +123,14 @@ export class Shows {
     }));
   }
 
+  /** A clip on air turns out to be that long. */
+  measured(room: string, key: string, seconds: number): void {
+    const item = this.of(room).air.get(key);
+    if (!item?.command.ndiVideo || item.command.hold === seconds) return;
+    const known = { ...item, command: { ...item.command, hold: seconds } };
+    this.change(room, ({ air }) => ({ air: new Map(air).set(key, known) }));
+  }
+
   /** Takes out what one of a team's members has on air there. */
   takeOutOf(room: string, player: number): void {
     const { air, players } = this.of(room);
