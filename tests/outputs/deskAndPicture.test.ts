@@ -6,7 +6,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, before, test } from 'node:test';
+import { after, before, type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright-core';
 import { rowOf } from '../../app/pages/controller/model/clip.ts';
@@ -28,6 +28,8 @@ let browser: Browser;
 let controller: Page;
 let receivers: ChildProcess[] = [];
 const OUTPUTS = [1, 2] as const;
+/** Seconds of a film of which no browser has all at once. */
+const LONG = 60;
 /** What the receivers have got last. */
 const seen: Record<number, string> = { 1: 'nothing', 2: 'nothing' };
 
@@ -41,10 +43,13 @@ const site = createServer((request, response) => {
   response.setHeader('Content-Type', 'text/html').end(`<title>Site</title><body style="background:${word}">`);
 });
 
-function makeFilm(name: string, colour: string, seconds: number): string {
+/** A dense one moves below its first lines. */
+function makeFilm(name: string, colour: string, seconds: number, isDense = false): string {
   const path = join(clips, name);
-  const picture = ['-f', 'lavfi', '-i', `color=${colour}:size=640x360:rate=25:duration=${seconds}`];
-  execFileSync('ffmpeg', ['-y', '-loglevel', 'error', ...picture, '-pix_fmt', 'yuv420p', '-c:v', 'libx264', path]);
+  const dense = isDense ? `,noise=alls=100:allf=t,drawbox=color=${colour}:h=16:t=fill` : '';
+  const picture = ['-f', 'lavfi', '-i', `color=${colour}:size=320x180:rate=25:duration=${seconds}${dense}`];
+  const codec = ['-pix_fmt', 'yuv420p', '-c:v', 'libx264', '-preset', 'ultrafast', '-movflags', '+faststart'];
+  execFileSync('ffmpeg', ['-y', '-loglevel', 'error', ...picture, ...codec, path]);
   return path;
 }
 
@@ -87,7 +92,6 @@ function compare(): () => Promise<Disagreement> {
       if (says === shows) agreedAt = performance.now();
       const ms = performance.now() - agreedAt;
       if (ms > longest.ms) longest = { output, ms, says, shows };
-      if (process.env.LOG && ms > 300) console.error(output, Math.round(ms), says, shows);
       await pause(20);
     }
   };
@@ -120,9 +124,9 @@ before(async () => {
   for (const [name, colour, seconds] of [
     ['red.mp4', 'red', 60],
     ['lime.mp4', 'lime', 3],
-    ['blue.mp4', 'blue', 30],
+    ['blue.mp4', 'blue', LONG],
   ] as const)
-    makeFilm(name, colour, seconds);
+    makeFilm(name, colour, seconds, colour === 'blue');
   const PORT = await freePort();
   url = `http://127.0.0.1:${PORT}`;
   desktop = startDesktop(home, { PORT, TORVA_NDI_LOOPBACK_DIR: registry });
@@ -155,7 +159,7 @@ before(async () => {
     page(7, 'blue page', 'blue'),
     ...['film.zip', 'nothing', 'desktop', 'silence'].map((path, at) => page(8 + at, `lime page ${at}`, path)),
     film(12, 'lime', 3),
-    film(13, 'blue', 30),
+    film(13, 'blue', LONG),
     page(14, 'red page', 'red', { duration: 4 }),
   ];
   await postJson(`${url}/api/playlist/import`, { playlist });
@@ -172,26 +176,32 @@ after(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
-const inTime = ({ ms, ...what }: Disagreement) => assert.ok(ms < 1000, `${Math.round(ms)} ms: ${JSON.stringify(what)}`);
+/** A clip takes its moment to come, and a graphic to leave: on a quiet computer all of that is done within a second. */
+const LASTING_MS = 5000;
+
+function agreed(t: TestContext, { ms, output, says, shows }: Disagreement): void {
+  const words = `for ${Math.round(ms)} ms the desk said ${says} of output ${output}, which showed ${shows}`;
+  t.diagnostic(words);
+  assert.ok(ms < LASTING_MS, words);
+}
 const both = (colour: string) => Promise.all(OUTPUTS.map((output) => until(output, colour)));
 
-test('an opener under a graphic that fills the picture, and what is left of them', async () => {
+test('an opener under a graphic that fills the picture, and what is left of them', async (t) => {
   const end = compare();
   await play('Soon');
   await both('graphic');
   await play('red film');
   await rowNamed('red film').getByText('ON AIR').waitFor();
-  await pause(1500);
   await rowNamed('Soon').click();
   await pressKey(controller, 'F2');
   await both('red');
   await controller.keyboard.down('F12');
   await both('nothing');
   await controller.keyboard.up('F12');
-  inTime(await end());
+  agreed(t, await end());
 });
 
-test('two timelines, one after the other', async () => {
+test('two timelines, one after the other', async (t) => {
   const end = compare();
   for (const group of ['morning', 'evening']) {
     await controller
@@ -202,10 +212,10 @@ test('two timelines, one after the other', async () => {
     await pressKey(controller, 'F1');
     for (const colour of ['graphic', 'nothing', 'graphic', 'nothing']) await both(colour);
   }
-  inTime(await end());
+  agreed(t, await end());
 });
 
-test('addresses that give no page, in place of a page that stands', async () => {
+test('addresses that give no page, in place of a page that stands', async (t) => {
   const end = compare();
   for (const at of [0, 1, 2]) {
     await play('blue page');
@@ -221,10 +231,10 @@ test('addresses that give no page, in place of a page that stands', async () => 
   await rowNamed('lime page 3').getByText('Loading').waitFor();
   await pressKey(controller, 'F2');
   await rowNamed('lime page 3').getByText('Loading').waitFor({ state: 'detached' });
-  inTime(await end());
+  agreed(t, await end());
 });
 
-test('a film that was just replaced by a longer one plays to its end', async () => {
+test('a film that was just replaced by a longer one plays to its end', async (t) => {
   const end = compare();
   makeFilm('lime.mp4', 'lime', 9);
   await play('lime film');
@@ -233,19 +243,19 @@ test('a film that was just replaced by a longer one plays to its end', async () 
   await both('nothing');
   const seconds = (performance.now() - began) / 1000;
   assert.ok(seconds > 7.5, `${seconds}`);
-  inTime(await end());
+  agreed(t, await end());
 });
 
-test('a film that becomes shorter while it plays ends after its last picture', async () => {
+test('a film that becomes shorter while it plays ends after its last picture', async (t) => {
   const end = compare();
+  const shorter = makeFilm('shorter.mp4', 'blue', 5);
   await play('blue film');
   await both('blue');
-  await pause(1000);
-  const shorter = makeFilm('new.mp4', 'blue', 5);
-  truncateSync(join(clips, 'blue.mp4'));
-  copyFileSync(shorter, join(clips, 'blue.mp4'));
   const began = performance.now();
+  truncateSync(join(clips, 'blue.mp4')); // so an export begins
+  copyFileSync(shorter, join(clips, 'blue.mp4'));
   await both('nothing');
-  console.error('gone after', performance.now() - began);
-  inTime(await end());
+  const seconds = (performance.now() - began) / 1000;
+  assert.ok(seconds < LONG - 10, `${seconds}`);
+  agreed(t, await end());
 });

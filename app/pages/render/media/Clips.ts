@@ -258,6 +258,7 @@ export class Clips {
     const stands = () =>
       this.isHere(layer) && layer.hasBegun && !element.ended && element.readyState < element.HAVE_FUTURE_DATA;
     this.standing.add(layer);
+    if (stands() && layer instanceof VideoLayer && (await layer.isCutOff()) && stands()) this.end(id);
     await sleep(STANDSTILL_MS);
     if (stands()) this.listeners.onTrouble(id, 'stands still: it comes too slowly');
     while (stands()) {

@@ -24,6 +24,13 @@ interface Options {
   after?: VideoLayer | undefined;
 }
 
+/** Bytes of a file; none when it is gone, and unknown when its source is away. */
+async function sizeOf(address: string): Promise<number> {
+  const answer = await fetch(address, { method: 'HEAD' }).catch(() => null);
+  if (answer?.status === 404) return 0;
+  return answer?.ok ? Number(answer.headers.get('Content-Length')) : Number.NaN;
+}
+
 /** One clip's picture, prepared unseen and shown with its first frame. */
 export class VideoLayer implements Layer {
   readonly element: HTMLVideoElement;
@@ -33,13 +40,14 @@ export class VideoLayer implements Layer {
   /** Seconds of the file before the first that this page gets. */
   private before = 0;
   private readonly isLoading: Promise<void>;
+  private sizeAtFirst?: Promise<number>;
   /** The seconds at which the file's first picture would have been seen, had nothing held it up since. */
   private readonly zeros: number[];
 
   constructor(
     readonly id: string,
     readonly command: NdiVideoCommand,
-    address: string,
+    private readonly address: string,
     private readonly options: Options,
   ) {
     this.zeros = options.after?.zeros ?? [];
@@ -49,21 +57,21 @@ export class VideoLayer implements Layer {
     this.element.muted = true;
     this.element.addEventListener('ended', options.onEnded);
     this.element.addEventListener('loadedmetadata', () => this.endIfOver());
-    this.isLoading = this.load(address);
+    this.isLoading = this.load();
   }
 
-  private async load(address: string): Promise<void> {
-    const { src, before } = await playFrom(address, this.command.trimStart ?? 0);
+  private async load(): Promise<void> {
+    const { src, before } = await playFrom(this.address, this.command.trimStart ?? 0);
     if (!this.element.isConnected) return;
     this.before = before;
     this.element.src = src;
   }
 
-  /** It came to its end while its page was away: played now, it would begin anew. */
+  /** It came to its end while its page was away, or its file became shorter: played now, it would begin anew. */
   private endIfOver(): void {
     const { trimStart = 0, playbackDuration } = this.command;
     const isPast = this.before < trimStart && this.element.duration <= trimStart;
-    if (isPast && !playbackDuration) this.options.onEnded();
+    if (isPast && (this.options.after || !playbackDuration)) this.options.onEnded();
   }
 
   /** True once the first decoded frame is on the picture; of a file without pictures, once its sound plays. */
@@ -84,6 +92,7 @@ export class VideoLayer implements Layer {
     await this.run();
     if (!element.isConnected) return false;
     element.classList.remove('waiting');
+    this.sizeAtFirst = sizeOf(this.address);
     if (element.videoWidth) this.watch();
     else this.beSound();
     return true;
@@ -95,6 +104,12 @@ export class VideoLayer implements Layer {
     const latest = steady() + STANDING_MS;
     while (this.element.currentTime <= from && steady() < latest) await sleep(5);
     this.ran = Math.max(0, this.element.currentTime - from) * 1000;
+  }
+
+  /** Its file has become shorter since it began: the rest won't come. */
+  async isCutOff(): Promise<boolean> {
+    const now = await sizeOf(this.address);
+    return now < ((await this.sizeAtFirst) ?? 0);
   }
 
   /** Without pictures it would be black. */
