@@ -116,6 +116,7 @@ test('whoever is removed from a team hears it no more, also where he has been li
   await own;
   assert.deepEqual(heard, [
     ['update', { f0: 'for members' }],
+    ['clear:all', {}],
     ['update', { f0: 'from ben' }],
   ]);
   controller.disconnect();
@@ -216,7 +217,7 @@ test('what a member has on air for a team leaves with him, and what the others h
 test('what one page tells reaches exactly those it concerns', async () => {
   const render = await connectPage(server.url, { renderToken: ann.render_token });
   const controller = await connectPage(server.url, { token: ann.token });
-  const forged = await connectPage(server.url, { renderToken: 'forged' });
+  const forged = await connectPage(server.url, { token: 'forged' });
   const display = await connectPage(server.url, { localDisplay: true });
 
   const stopped = next(controller, 'item:auto-stop');
@@ -296,11 +297,7 @@ test('whatever a stranger sends, the show goes on', async () => {
     // Can be read, but not written out again to the displays that come later.
     const deep = `{"layout":"classic","sizing":${'['.repeat(20_000)}${']'.repeat(20_000)}}`;
     stranger.io.engine.write(`2["stage-timer:layout-update",${deep}]`);
-    const answered = new Promise<void>((done) =>
-      stranger.on('template:size', ({ itemId }) => itemId === 'last' && done()),
-    );
-    stranger.emit('template:size', { itemId: 'last' });
-    await answered;
+    await stranger.emitWithAck('display:clock');
     const left = next(stranger, 'disconnect');
     stranger.io.engine.write(''); // a message without a word in it
     await left;

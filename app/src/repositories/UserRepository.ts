@@ -193,10 +193,12 @@ export class UserRepository {
   }
 
   delete(userId: number): boolean {
-    return this.atomically(() => {
+    const isDeleted = this.atomically(() => {
       this.db.prepare('DELETE FROM team_members WHERE user_id = ?').run(userId);
       this.db.prepare('DELETE FROM oauth_providers WHERE user_id = ?').run(userId);
       return this.db.prepare('DELETE FROM users WHERE id = ?').run(userId).changes > 0;
     });
+    if (isDeleted) this.onSessionsEnded(userId);
+    return isDeleted;
   }
 }

@@ -1,8 +1,8 @@
 import type { PictureNews, StationColours } from '../../shared/hubEvents.ts';
 import { isDesktopRuntime } from '../config/index.ts';
 import { asText, isRecord } from '../utils/looseValues.ts';
-import { accountOf, type Heard, type HubServer, type HubSocket, isGuest } from './hubState.ts';
-import { GUEST, userRoom } from './rooms.ts';
+import type { Heard, HubServer, HubSocket } from './hubState.ts';
+import { GUEST } from './rooms.ts';
 
 const hasItem = <News extends { itemId?: unknown }>(payload: News | null | undefined): payload is News =>
   isRecord(payload) && payload.itemId !== undefined && payload.itemId !== null;
@@ -25,24 +25,18 @@ export class ControllerRelays {
   handleTemplateSize(sender: HubSocket, payload: Heard<'template:size'>): void {
     if (!hasItem(payload)) return;
     log(`template:size of ${asText(payload.itemId).slice(0, 80)}`, sender);
-    const account = accountOf(sender);
-    const rooms = account === undefined ? ownRooms(sender) : [...ownRooms(sender), userRoom(account)];
-    this.io.to(rooms).emit('template:size', payload as PictureNews);
+    this.io.to(ownRooms(sender)).emit('template:size', payload as PictureNews);
   }
 
   handleRenderAutoStop(sender: HubSocket, payload: Heard<'item:auto-stop'>): void {
     if (!sender.data.isRenderClient || !hasItem(payload)) return;
-    const account = accountOf(sender);
-    const room = account === undefined ? sender.data.roomName : userRoom(account);
-    this.io.to(room).emit('item:auto-stop', { itemId: asText(payload.itemId), reason: 'render-auto-stop' });
+    const stopped = { itemId: asText(payload.itemId), reason: 'render-auto-stop' };
+    this.io.to(sender.data.roomName).emit('item:auto-stop', stopped);
   }
 }
 
 /** On a desktop its guests are the studio's own pages; on the hosted service anybody is one, and hears nobody else. */
-function ownRooms(sender: HubSocket): string[] {
-  if (isGuest(sender)) return [GUEST];
-  return isDesktopRuntime() ? [sender.data.roomName, GUEST] : [sender.data.roomName];
-}
+const ownRooms = ({ data: { roomName } }: HubSocket) => (isDesktopRuntime() ? [roomName, GUEST] : [roomName]);
 
 function log(event: string, sender: HubSocket): void {
   console.log(`[Socket] ${event} received from user ${sender.data.userId}`);

@@ -19,7 +19,7 @@ export class LocalDisplays {
   constructor(private readonly io: HubServer) {}
 
   updateStageTimer(sender: HubSocket, payload: Heard<'stage-timer:local-update'>): void {
-    const known = accountOf(sender) !== undefined || sender.data.isTeamBroadcast;
+    const known = accountOf(sender) !== undefined || sender.data.broadcastToken !== undefined;
     if (!isRecord(payload) || !known) return;
     this.stageTimer = stageTimerState(payload, { transport: 'local' });
     this.displays.emit('stage-timer:update', this.stageTimer);

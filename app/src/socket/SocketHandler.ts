@@ -5,6 +5,7 @@ import type { OutputStates, Trouble } from '../../shared/show.ts';
 import type { AppContainer } from '../appContainer.ts';
 import { isDesktopRuntime } from '../config/index.ts';
 import { resolveDesktopSessionUser } from '../middleware/localOperator.ts';
+import { outputOwnerOf } from '../middleware/outputOwner.ts';
 import type { TeamWithRole } from '../repositories/TeamRepository.ts';
 import { GraphicsRelay } from '../services/relay/GraphicsRelay.ts';
 import { messageOf } from '../utils/errors.ts';
@@ -12,14 +13,14 @@ import { asText, isTooDeep, limited, recordOf } from '../utils/looseValues.ts';
 import { ControllerRelays } from './ControllerRelays.ts';
 import { letGoDeafPages } from './deafPages.ts';
 import { displayNow } from './displayStates.ts';
-import { accountOf, type Heard, type HubListeners, type HubServer, type HubSocket } from './hubState.ts';
+import { accountOf, type Heard, type HubListeners, type HubServer, type HubSocket, pagesIn } from './hubState.ts';
 import { identify } from './identify.ts';
 import { LocalDisplays } from './LocalDisplays.ts';
 import { MusicNeighbours } from './MusicNeighbours.ts';
 import { MusicRelay } from './MusicRelay.ts';
 import { RowNews } from './RowNews.ts';
 import { readAs, readInTurn } from './readInTurn.ts';
-import { deskRoom, GUEST, loggedRoom, teamRoom, userRoom } from './rooms.ts';
+import { deskRoom, GUEST, loggedRoom, NOBODY, teamRoom, userRoom } from './rooms.ts';
 import { Bounds } from './shows/Bounds.ts';
 import { DesktopWork } from './shows/DesktopWork.ts';
 import { OutputPages } from './shows/OutputPages.ts';
@@ -86,7 +87,8 @@ export class SocketHandler {
     readInTurn(this.io);
     letGoDeafPages(this.io);
     this.io.on('connection', (socket) => {
-      if (!survives('connection', () => this.handleConnection(socket))) socket.disconnect(true);
+      // Closed like this, a page tries again.
+      if (!survives('connection', () => this.handleConnection(socket))) socket.conn.close();
     });
   }
 
@@ -95,8 +97,7 @@ export class SocketHandler {
     socket.data = state;
     socket.join(rooms);
     this.music.welcome(socket);
-    const account = accountOf(socket) ?? (state.isTeamBroadcast ? state.roomName : undefined);
-    if (account !== undefined) readAs(socket.conn, String(account));
+    if (![GUEST, NOBODY].includes(state.roomName)) readAs(socket.conn, String(accountOf(socket) ?? state.roomName));
     tellInTurn(socket, state.roomName);
     console.log(`[Socket] ${socket.id} joined ${rooms.map(loggedRoom).join(', ')}`);
     this.listen(socket);
@@ -190,14 +191,23 @@ export class SocketHandler {
 
   /** Pages that a session opened come back as whoever they are by then; render pages stay while their token counts. */
   private endSessions(account: number): void {
-    const renderToken = this.container.resolve('userRepository').findById(account)?.render_token;
-    for (const socket of this.io.of('/').sockets.values())
-      if (accountOf(socket) === account && socket.handshake.auth.renderToken !== renderToken) socket.conn.close();
+    const room = userRoom(account);
+    const isGone = !this.container.resolve('userRepository').findById(account);
+    // Nobody could take out any more what is on air there.
+    if (isGone && !isDesktopRuntime()) this.clearRooms([room]);
+    const isStillHis = ({ data, handshake }: HubSocket) =>
+      data.isRenderClient && outputOwnerOf(asText(handshake.auth.renderToken), this.container).account?.id === account;
+    for (const page of pagesIn(this.io, room)) if (!isStillHis(page)) page.conn.close();
   }
 
   /** Rooms are those of the moment when a page connected: whoever leaves a team would hear it until he closes his. */
   cutOffFromTeam(account: number, broadcastToken: string): void {
-    this.io.in(userRoom(account)).socketsLeave(teamRoom(broadcastToken));
+    const room = teamRoom(broadcastToken);
+    // On a desktop they show its studio. Here nothing but the team is seen in his previews.
+    if (!isDesktopRuntime())
+      for (const page of pagesIn(this.io, userRoom(account)))
+        if (page.rooms.has(room) && !page.data.output) page.emit('clear:all', {});
+    this.io.in(userRoom(account)).socketsLeave(room);
     this.setBroadcastTokenActive(broadcastToken, false, account);
   }
 
@@ -207,26 +217,16 @@ export class SocketHandler {
     console.log(`[Socket] ${socket.id} left ${loggedRoom(socket.data.roomName)}`);
   }
 
-  /** Sends one event to an account's pages. Its render pages are in both rooms and get it twice. */
+  /** Sends one event to an account's pages. A long rundown costs milliseconds to write out, also for nobody. */
   emitToUser<Event extends keyof HubEvents>(
     event: Event,
     payload: Parameters<HubEvents[Event]>[0],
-    userId: number | string,
+    account: number,
     except?: HubSocket,
   ): void {
-    const room = userId === GUEST ? GUEST : userRoom(userId);
+    const room = userRoom(account);
     if (event === 'playlist:update') logRundownUpdate(room, payload);
     else console.log(`[Socket] ${event} to ${room}`);
-    this.send(room, event, payload, except);
-    const account = Number(userId);
-    const email = account ? this.container.resolve('userRepository').findById(account)?.email : undefined;
-    if (!email || userRoom(email) === room) return;
-    console.log(`[Socket] ${event} also to ${userRoom(email)}`);
-    this.send(userRoom(email), event, payload);
-  }
-
-  /** A long rundown costs milliseconds to write out, also for a room that nobody is in. */
-  private send(room: string, event: keyof HubEvents, payload: unknown, except?: HubSocket): void {
     if (!this.io.of('/').adapter.rooms.has(room)) return;
     const pages: Pick<EventEmitter, 'emit'> = this.io.to(room).except(except?.id ?? []);
     pages.emit(event, payload);
@@ -255,7 +255,7 @@ export class SocketHandler {
     this.teams.leave(broadcastToken, account);
     if (wasPlaying && !this.teams.isLive(broadcastToken)) this.shows.forget(room);
     else this.shows.takeOutOf(room, account);
-    if (wasPlaying && !isDesktopRuntime()) this.clearRooms([userRoom(account)], account);
+    if (wasPlaying && !isDesktopRuntime()) this.clearRooms([userRoom(account)]);
   }
 
   publishStageTimerForToken(broadcastToken: string, payload: Heard<'stage-timer:update'>): boolean {
@@ -279,7 +279,7 @@ export class SocketHandler {
       rooms.add(userRoom(account));
       if (team) rooms.add(teamRoom(team));
     }
-    this.clearRooms([...rooms], account, by);
+    this.clearRooms([...rooms], by);
   }
 
   /** What the operator of this computer has to know of it, beside what the database says. */
@@ -305,11 +305,9 @@ export class SocketHandler {
     this.shows.change(room, () => ({ desktop: null }), { isWhole: true });
   }
 
-  private clearRooms(rooms: string[], account?: number, by?: string): void {
-    const email = account && this.container.resolve('userRepository').findById(account)?.email;
-    const all = email ? [...new Set([...rooms, userRoom(email)])] : rooms;
-    console.log(`[Socket] clear:all to ${all.map(loggedRoom).join(', ')}`);
-    this.io.to(all).emit('clear:all', {});
+  private clearRooms(rooms: string[], by?: string): void {
+    console.log(`[Socket] clear:all to ${rooms.map(loggedRoom).join(', ')}`);
+    this.io.to(rooms).emit('clear:all', {});
     for (const programme of rooms) if (programme !== GUEST) this.shows.clear(programme, by);
     const operator = this.operatorRoom();
     if (operator && rooms.includes(operator)) this.relay.raiseVideoCommand({ ndiVideo: { action: 'stop' } });

@@ -8,8 +8,8 @@ import type { GUEST } from './rooms.ts';
 /** What the hub found out about a socket when it connected; its handlers read nothing else. */
 export interface HubSocketState {
   isRenderClient: boolean;
-  /** The account's id (controller), its e-mail (render page), `guest`, or unset (a team's render page). */
-  userId?: number | string;
+  /** The account that it acts for, or `guest`. */
+  userId?: number | typeof GUEST;
   /** The output that a render page shows; previews have none. */
   output?: Output;
   /** The page goes out to receivers, and speaks for every other page of its output. */
@@ -22,9 +22,8 @@ export interface HubSocketState {
   failed?: WeakSet<GraphicCommand>;
   /** What it shows and nobody knows is judged later. */
   isAskedLater?: boolean;
-  /** The account's id, `guest` (a controller nobody signed in), or unset. */
-  userIdNum?: number | typeof GUEST;
   roomName: string;
+  /** Opened by an address that many may know, as a team's is: it is told, and neither obeyed nor believed. */
   isTeamBroadcast: boolean;
   broadcastToken?: string;
   teamRoomName?: string;
@@ -43,10 +42,12 @@ export type HubListeners = { [Event in keyof HubMessages]: (told: Heard<Event>, 
 export type HubServer = Server<HubListeners, HubEvents, DefaultEventsMap, HubSocketState>;
 export type HubSocket = Socket<HubListeners, HubEvents, DefaultEventsMap, HubSocketState>;
 
-export const isGuest = (socket: HubSocket) => socket.data.userId === 'guest';
-
 /** The account behind a socket, or undefined. */
-export function accountOf(socket: HubSocket): number | undefined {
-  const { userIdNum } = socket.data;
-  return typeof userIdNum === 'number' && userIdNum !== 0 ? userIdNum : undefined;
+export function accountOf({ data: { userId } }: HubSocket): number | undefined {
+  return typeof userId === 'number' ? userId : undefined;
+}
+
+export function pagesIn(io: HubServer, room: string): HubSocket[] {
+  const { sockets, adapter } = io.of('/');
+  return [...(adapter.rooms.get(room) ?? [])].flatMap((id) => sockets.get(id) ?? []);
 }

@@ -15,7 +15,7 @@ import { asText } from '../utils/looseValues.ts';
 import { cookiesNamed } from '../utils/web/cookies.ts';
 import { isOwnAddress } from '../utils/web/ownAddress.ts';
 import type { HubSocket, HubSocketState } from './hubState.ts';
-import { GUEST, isLocalDisplayHost, LOCAL_DISPLAY_ROOM, teamRoom, userRoom, VISITORS } from './rooms.ts';
+import { GUEST, isLocalDisplayHost, LOCAL_DISPLAY_ROOM, NOBODY, teamRoom, userRoom, VISITORS } from './rooms.ts';
 
 type Handshake = HubSocket['handshake'];
 type Identified = HubSocketState & { rooms: string[] };
@@ -51,8 +51,8 @@ function ownerOfRenderPage(token: string, container: AppContainer): Belonging {
   const page = { isRenderClient: true, isTeamBroadcast: false };
   const { account, team } = outputOwnerOf(token, container);
   if (account) {
-    const roomName = userRoom(account.email);
-    return { ...page, userId: account.email, userIdNum: account.id, roomName, rooms: [roomName, userRoom(account.id)] };
+    const roomName = userRoom(account.id);
+    return { ...page, userId: account.id, roomName, rooms: [roomName] };
   }
   if (team?.broadcast_token) {
     const { broadcast_token: broadcastToken } = team;
@@ -60,12 +60,15 @@ function ownerOfRenderPage(token: string, container: AppContainer): Belonging {
     return { ...page, isTeamBroadcast: true, broadcastToken, roomName, rooms: [roomName] };
   }
   console.warn(`[Socket] Invalid or unknown render token ${token.slice(0, 8)}…`);
-  return { ...page, userId: GUEST, roomName: GUEST, rooms: [GUEST] };
+  // On a desktop its guests are the studio's own pages. Here anybody may be one, and put on air what he likes.
+  return isDesktopRuntime()
+    ? { ...page, userId: GUEST, roomName: GUEST, rooms: [GUEST] }
+    : { ...page, isTeamBroadcast: true, roomName: NOBODY, rooms: [] };
 }
 
 /** Marks a page that somebody opened in his own browser although it isn't his, nor one of his teams'. */
 function visited(page: Belonging, visitor: UserRecord | null, container: AppContainer): Belonging {
-  if (!visitor || visitor.id === page.userIdNum) return page;
+  if (!visitor || page.rooms.includes(userRoom(visitor.id))) return page;
   const team = page.broadcastToken && container.resolve('teamRepository').findByBroadcastToken(page.broadcastToken);
   if (team && container.resolve('teamService').hasEntered(team.id, visitor.id)) return page;
   return { ...page, rooms: [...page.rooms, VISITORS] };
@@ -74,9 +77,9 @@ function visited(page: Belonging, visitor: UserRecord | null, container: AppCont
 function ownerOfController(handshake: Handshake, caller: Caller, container: AppContainer): Belonging {
   const page = { isRenderClient: false, isTeamBroadcast: false };
   const user = signedInUser(handshake, caller, container);
-  if (!user) return { ...page, userId: GUEST, userIdNum: GUEST, roomName: GUEST, rooms: [GUEST] };
+  if (!user) return { ...page, userId: GUEST, roomName: GUEST, rooms: [GUEST] };
   const roomName = userRoom(user.id);
-  const belonging = { ...page, userId: user.id, userIdNum: user.id, roomName };
+  const belonging = { ...page, userId: user.id, roomName };
   const teamRoomName = activeTeamRoom(user.id, container);
   return teamRoomName
     ? { ...belonging, teamRoomName, rooms: [roomName, teamRoomName] }

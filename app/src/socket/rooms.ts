@@ -2,12 +2,14 @@ import { isPrivateAddress } from '../utils/web/privateAddress.ts';
 
 /** Callers and pages that nobody signed in. */
 export const GUEST = 'guest';
+/** Where outputs would be that belong to nobody any more. No page is in it. */
+export const NOBODY = 'nobody';
 /** Render pages of one person in the browser of another, who has templates of his own. */
 export const VISITORS = 'visitors';
 /** Stage timers and prompters of this studio, shown without a team. */
 export const LOCAL_DISPLAY_ROOM = 'torva_local_displays';
 
-export const userRoom = (user: number | string) => `user_${user}`;
+export const userRoom = (account: number) => `user_${account}`;
 /** The controllers that follow the show of a room, without its outputs. */
 export const deskRoom = (room: string) => `desk_${room}`;
 export const musicRoom = (account: number) => `music_${account}`;

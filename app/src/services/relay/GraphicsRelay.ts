@@ -1,13 +1,14 @@
 import type { Express } from 'express';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
-import type { UserRecord } from '../../repositories/UserRepository.ts';
 import type { HubServer } from '../../socket/hubState.ts';
 import { GUEST, loggedRoom, teamRoom, userRoom, VISITORS } from '../../socket/rooms.ts';
 import { numericReading } from '../../utils/looseValues.ts';
 import type { TeamService } from '../TeamService.ts';
 import { namesUploadedTemplate } from './uploadedTemplates.ts';
 
-export type Sender = Pick<UserRecord, 'id' | 'email'>;
+export interface Sender {
+  id: number;
+}
 
 const RESERVED_KEYS = new Set([
   'renderTarget',
@@ -52,13 +53,13 @@ export class GraphicsRelay {
    * back the rooms whose show it belongs to: the account's, and the team's that it was broadcast to.
    */
   send(command: GraphicCommand, body: Record<string, unknown>, sender: Sender | undefined): string[] {
-    // A desktop whose account was deleted: what it tells its team is for no guest's ears.
+    // What somebody tells his team whose session has ended is for no guest's ears.
     if (!sender && body.broadcast && requestedToken(body)) return [];
     const programmes = sender ? this.programmesOf(body, sender) : [];
-    const rooms = sender?.email ? [...programmes, userRoom(sender.email)] : programmes;
+    const rooms = sender ? programmes : [GUEST];
     const target = targetOf(body.renderTarget);
-    console.log(`[UpdateAPI] Final target rooms: ${(sender ? rooms : [GUEST]).map(loggedRoom).join(', ')}`);
-    if (target) this.sendTo(sender ? rooms : [GUEST], command, target);
+    console.log(`[UpdateAPI] Final target rooms: ${rooms.map(loggedRoom).join(', ')}`);
+    if (target) this.sendTo(rooms, command, target);
     return programmes;
   }
 

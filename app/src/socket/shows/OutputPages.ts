@@ -14,7 +14,7 @@ import {
 import { countedInFile } from '../../../shared/clipCommands.ts';
 import type { AirReport, ClipStart, GraphicCommand } from '../../../shared/protocol.ts';
 import { namesUploadedTemplate } from '../../services/relay/uploadedTemplates.ts';
-import { accountOf, type HubServer, type HubSocket } from '../hubState.ts';
+import { accountOf, type HubServer, type HubSocket, pagesIn } from '../hubState.ts';
 import { userRoom, VISITORS } from '../rooms.ts';
 import { isBare } from './Bounds.ts';
 import { endedSince } from './Programme.ts';
@@ -165,9 +165,10 @@ export class OutputPages {
 
   /** The other pages of its output. */
   private othersBeside(page: HubSocket, room: string): HubSocket[] {
-    const { sockets, adapter } = this.io.of('/');
-    const all = [...(adapter.rooms.get(room) ?? [])].flatMap((id) => sockets.get(id) ?? []);
-    return all.filter((other) => other !== page && other.data.output && other.data.output === page.data.output);
+    const { output } = page.data;
+    return pagesIn(this.io, room).filter(
+      (other) => other !== page && other.data.output && other.data.output === output,
+    );
   }
 
   private send(page: HubSocket, command: GraphicCommand, { command: kept } = { command }): void {

@@ -43,7 +43,7 @@ function startShows({ hasRunFor = 3_600_000, bounds = null as Bounds | null } = 
   const pages = new OutputPages(io, shows, performance.now() - hasRunFor);
   const connect = (state: Partial<HubSocketState> = {}) => {
     const told: string[] = [];
-    const data = { userIdNum: 7, output: 1, isPainted: true, connectedAt: performance.now(), roomName: ROOM, ...state };
+    const data = { userId: 7, output: 1, isPainted: true, connectedAt: performance.now(), roomName: ROOM, ...state };
     const emit = (event: string, command?: GraphicCommand) => told.push(command ? wordsOf(command) : event);
     const page = { data, rooms: new Set([ROOM]), emit } as unknown as HubSocket;
     const id = String(sockets.size);
@@ -62,7 +62,7 @@ const shown = (...commands: GraphicCommand[]): AirReport['graphics'] =>
 
 describe('a render page that connects', () => {
   const JUST_BEGUN = 1000;
-  const team = { isTeamBroadcast: true, userIdNum: undefined };
+  const team = { isTeamBroadcast: true, userId: undefined };
   type Case = [name: string, told: GraphicCommand[], shows: GraphicCommand[], hears: string[], air: string[]];
   const cases: [...Case, state?: Partial<HubSocketState>, hasRunFor?: number][] = [
     ['it was restarted', [graphic('a')], [], ['a in'], ['a']],
