@@ -212,16 +212,24 @@ test('the camera that lies under the graphics is the chosen one in its list, whe
   await page.close();
 });
 
-test('whoever is removed from a team reads it soon, also when he plays nothing', async () => {
-  const page = await browser.newPage();
-  await page.addInitScript(FAKE_TEAM);
-  await page.goto(`${server.url}/controller`);
-  await page.getByRole('switch', { name: 'Team broadcast off' }).press('Space');
-  await page.getByRole('switch', { name: 'On air for Crew too' }).waitFor();
-  await page.evaluate(`answers.sendTeamStageTimerUpdate = { success: false, error: 'Refused', statusCode: 403 }`);
-  await page.getByRole('switch', { name: 'Team broadcast off' }).waitFor();
-  await page.getByText('this account is no longer in that team').waitFor();
-  await page.close();
+test('whoever is removed from a team, or from the service, reads it soon, also when he plays nothing', async () => {
+  for (const [asked, statusCode] of [
+    ['sendTeamStageTimerUpdate', 403],
+    ['sendTeamBroadcastUpdate', 401],
+  ] as const) {
+    const page = await browser.newPage();
+    await page.addInitScript(FAKE_TEAM);
+    await page.goto(`${server.url}/controller`);
+    await page.getByRole('switch', { name: 'Team broadcast off' }).press('Space');
+    await page.getByRole('switch', { name: 'On air for Crew too' }).waitFor();
+    await page.evaluate(`answers.${asked} = { success: false, error: 'Refused', statusCode: ${statusCode} }`);
+    const bug = { itemId: 'bug', template: 'Bug/bug.html' };
+    if (statusCode === 401) await postJson(`${server.url}/api/update`, { ...bug, animation: 'animate-in' });
+    await page.getByRole('switch', { name: 'Team broadcast off' }).waitFor();
+    await page.getByText('this account is no longer in that team').waitFor();
+    await postJson(`${server.url}/api/update`, { ...bug, animation: 'animate-out' });
+    await page.close();
+  }
 });
 
 test('an output says how its ways out fare, and has a key for what can be mended', async () => {

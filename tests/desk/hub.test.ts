@@ -268,6 +268,25 @@ test('controllers of an account are told its show, and nobody else is', async ()
   for (const page of [controller, other, renderPage, stranger, output]) page.disconnect();
 });
 
+test('who says who he is and is nobody is refused, and who says nothing is a guest', async () => {
+  const outdated = { Cookie: 'token=outdated' };
+  const bearer = (token: string) => ({ Authorization: `Bearer ${token}` });
+  for (const [headers, status] of [
+    [{}, 200],
+    [outdated, 200],
+    [bearer(ann.token), 200],
+    [{ ...outdated, 'X-Render-Token': ann.render_token }, 200],
+    [{ ...ann.headers, 'X-Render-Token': 'forged' }, 200],
+    [{ 'X-Render-Token': 'forged' }, 401],
+    [{ ...outdated, 'X-Render-Token': 'forged' }, 401],
+    [bearer('forged'), 401],
+  ] as [Record<string, string>, number][])
+    for (const path of ['/api/update', '/api/clear-all']) {
+      const answer = await postJson(server.url + path, { f0: 'x' }, headers);
+      assert.equal(answer.status, status, `${path} ${JSON.stringify(headers)}`);
+    }
+});
+
 test('whatever a stranger sends, the show goes on', async () => {
   const hostile = { toString: 1, valueOf: 1 };
   const payloads = [null, 'x', [hostile], { itemId: hostile, layout: hostile, rowId: hostile, speed: hostile }];

@@ -86,6 +86,13 @@ export class AuthMiddleware {
     return request.user ?? this.holderOf(request.get('X-Render-Token'));
   }
 
+  /** The same where guests may come too: whoever says who he is, and is nobody, isn't taken for one of them. */
+  senderOrGuest(request: Request): UserRecord | undefined {
+    const sender = this.senderOf(request);
+    if (!sender && (request.get('X-Render-Token') || bearerOf(request))) throw refusal(NO_SESSION, 401);
+    return sender;
+  }
+
   readonly requireAuthOrRenderToken: RequestHandler = (request, _response, next) => {
     request.user = this.senderOf(request);
     if (request.user) next();
@@ -116,8 +123,10 @@ export class AuthMiddleware {
 /** The `token` cookie wins over a Bearer header, even when it is no longer valid. */
 function sessionTokenOf(request: Request): string | null {
   const cookie = mayUseSession(callerOf(request)) ? request.cookies?.token : undefined;
-  return cookie || (/^Bearer (.+)$/.exec(request.get('Authorization') ?? '')?.[1] ?? null);
+  return cookie || (bearerOf(request) ?? null);
 }
+
+const bearerOf = (request: Request) => /^Bearer (.+)$/.exec(request.get('Authorization') ?? '')?.[1];
 
 /** Render pages send it in a header; keys of a Stream Deck, media elements and outside systems have it in the address. */
 function renderTokenOf(request: Request): string {

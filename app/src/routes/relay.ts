@@ -121,7 +121,7 @@ function playerOf(server: ServerContext) {
   }
 
   return (request: Request, response: Response, bodies: Body[]): Played | undefined => {
-    const sender = server.auth.senderOf(request);
+    const sender = server.auth.senderOrGuest(request);
     const commands = bodies.map((body) => wholeCommand(body, sender));
     if (!commands.every(canBeTakenOut)) {
       answerError(response, 400, UNNAMED);
@@ -150,7 +150,7 @@ function playerOf(server: ServerContext) {
 
 export function registerClearAll(server: ServerContext): void {
   server.app.post('/api/clear-all', onceInTime, (request, response) => {
-    const sender = server.auth.senderOf(request);
+    const sender = server.auth.senderOrGuest(request);
     console.log(`[Server] Clear all channels requested by user ${sender?.id ?? 0}`);
     server.hub.clearOutputs(sender?.id, { by: request.get(COMMAND_HEADER) });
     response.json({ status: 'ok' });

@@ -13,7 +13,7 @@ import { hosted } from '../../../shared/hosted.ts';
 import { attempt } from '../../../shared/notices.ts';
 import { steady } from '../../../shared/steady.ts';
 import { desk } from '../desk.ts';
-import { leaveBroadcast, type TeamAnswer } from '../people/teamAnswer.ts';
+import { answerForTeam } from '../people/teamAnswer.ts';
 import { withLogos } from './teamLogos.ts';
 
 // The team's render pages hang on the hosted service, which only the desktop can reach: they follow what is on air here.
@@ -100,9 +100,8 @@ async function send(command: GraphicCommand, outputs: readonly Output[], token: 
   const update = await withLogos(command);
   const answer = await attempt('The team did not get it', async () => {
     const meant = { teamBroadcastToken: token, renderTarget: targetOf(outputs) };
-    const result = await hosted.sendTeamBroadcastUpdate({ ...update, ...meant });
-    if (!result.success) throw new Error(result.error);
-    if ((result.data as TeamAnswer | undefined)?.teamError) leaveBroadcast(token);
+    const result = await answerForTeam(token, hosted.sendTeamBroadcastUpdate({ ...update, ...meant }));
+    if (!result.success && !result.isOver) throw new Error(result.error);
     return result;
   });
   return answer !== undefined;

@@ -1,4 +1,3 @@
-import { type ApiError, wordsOf } from '../../../shared/api.ts';
 import { gather } from '../../../shared/gather.ts';
 import { hosted } from '../../../shared/hosted.ts';
 import { inOrder } from '../../../shared/inOrder.ts';
@@ -6,7 +5,7 @@ import { say } from '../../../shared/notices.ts';
 import { remindTeam, whenTold } from '../air/teamAir.ts';
 import { desk } from '../desk.ts';
 import { clock, stage, stateNow } from '../devices/stage.ts';
-import { leaveBroadcast } from './teamAnswer.ts';
+import { answerForTeam } from './teamAnswer.ts';
 
 /** The answer tells whether this account is still in the team: the switch must not say so for longer. */
 const ALIVE_MS = 4000;
@@ -61,13 +60,8 @@ let isCutOff = false;
 
 /** Told again and again while the broadcast is on, so a failure is only news the first time. */
 async function send(update: { teamBroadcastToken: string; active: boolean; state?: object }): Promise<void> {
-  const result = await hosted
-    .sendTeamStageTimerUpdate(update)
-    .catch((error) => ({ success: false as const, error: wordsOf(error), statusCode: (error as ApiError).status }));
-  if (!result.success && [401, 403].includes(result.statusCode ?? 0)) {
-    leaveBroadcast(update.teamBroadcastToken);
-    return;
-  }
+  const result = await answerForTeam(update.teamBroadcastToken, hosted.sendTeamStageTimerUpdate(update));
+  if (result.isOver) return;
   const problem = result.success ? null : result.error;
   if (problem && !isCutOff) {
     say({ text: `The team's stage timers and prompters hear nothing: ${problem}`, problem: true });
