@@ -15,7 +15,7 @@ const FPS = 25;
 const WARM_UP_MS = 5000;
 const SCREENSHOTS = 10;
 const { page: template, data: fields } = samples.RU3!;
-const film = { renderToken: 'any', template, fields, duration: 10_000, fps: FPS };
+const film = { account: 1, template, fields, duration: 10_000, fps: FPS };
 
 export async function run(): Promise<Row[]> {
   const exportsFolder = mkdtempSync(join(tmpdir(), 'torva-films-'));

@@ -15,7 +15,7 @@ import { startTestServer, type TestServer } from '../support/startTestServer.ts'
 
 const SCRIPTED = '@ograf/UserTemplates/team_1/scripted/manifest.ograf.json';
 const [WIDTH, HEIGHT] = [480, 270];
-const small = { renderToken: 'any', width: WIDTH, height: HEIGHT, captureScale: 1, fps: 5, duration: 1000 };
+const small = { account: 1, width: WIDTH, height: HEIGHT, captureScale: 1, fps: 5, duration: 1000 };
 const run = promisify(execFile);
 
 let server: TestServer;

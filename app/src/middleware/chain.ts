@@ -27,7 +27,7 @@ export function useMiddlewareChain(app: Express, container: AppContainer): void 
   app.use(parseJsonBody);
   app.use(letAccountsTakeTurns);
   app.use(SIGN_INS, session({ ...config.session, name: 'torva.session' }));
-  registerEarlyPages(app);
+  registerEarlyPages(app, container);
   app.use(container.resolve('domainMiddleware').route());
   app.use(cachePolicy);
 }

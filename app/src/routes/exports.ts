@@ -41,17 +41,18 @@ export function registerExports(server: ServerContext): void {
   });
 
   app.post('/api/record', async (request, response) => {
-    const { render_token: renderToken, id } = accountOf(server, request);
-    if (!renderToken) throw refusal('No render token found for user');
+    const { id } = accountOf(server, request);
     const film = readExportRequest(bodyOf(request));
     const templateDescriptor = await descriptorOf(server, id, film.template);
+    const font = container.resolve('lookSettings').loadGlobalFontForUser(id);
     const job = jobFor(jobs, request);
     const signal = job?.controller.signal ?? (isDesktopRuntime() ? undefined : hangUpOf(response));
     try {
       const outputFile = await recorder.record({
         ...film,
         ...placeFor(request, id),
-        renderToken,
+        account: id,
+        fields: { ...(font ? { font } : {}), ...film.fields },
         templateDescriptor,
         signal,
         onProgress: (progress) => job && Object.assign(job.publicState, progress, { status: 'running' }),

@@ -1,20 +1,15 @@
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import express, { type Express, type RequestHandler } from 'express';
+import type { AppContainer } from '../appContainer.ts';
 import { config, isDesktopRuntime } from '../config/index.ts';
+import { hideRenderToken } from '../middleware/outputOwner.ts';
 import { asOwnTeam, onRenderDomain } from '../middleware/renderDomain.ts';
 import { withHeaders } from '../middleware/withHeaders.ts';
 import type { ServerContext } from './context.ts';
 
 /** What is shown to others: another site may have it in a frame. */
-const DISPLAY_FILES = [
-  'OgrafRuntime.html',
-  'Prompter.html',
-  'Render1.html',
-  'Render2.html',
-  'StageTimer.html',
-  'controller-design.css',
-];
+const DISPLAY_FILES = ['OgrafRuntime.html', 'Prompter.html', 'StageTimer.html', 'controller-design.css'];
 
 /** What an operator works with. */
 const TOOL_FILES = [
@@ -65,14 +60,22 @@ function threeFolder(): string {
   return dirname(dirname(createRequire(import.meta.url).resolve('three')));
 }
 
+/** Shows uploaded graphics, which are strangers' programs on the hosted service. */
+const outputPage = (file: string, container: AppContainer) => [
+  hideRenderToken(container),
+  onRenderDomain,
+  appFile(file),
+];
+
 /** What answers before domain routing and authentication: the controller's gate and the page files. */
-export function registerEarlyPages(app: Express): void {
+export function registerEarlyPages(app: Express, container: AppContainer): void {
   app.get(['/controller', '/controller.html'], showController);
   app.get('/studioclock', appFile('studioclock/index.html'));
   app.use('/vendor/three', express.static(threeFolder(), { redirect: false }));
   app.use('/templates/RU3-Solid/', neverStored);
   app.use('/OgrafRuntime.html', neverFramedBesideSessions);
-  for (const file of DISPLAY_FILES) app.get(`/${file}`, appFile(file));
+  for (const file of DISPLAY_FILES) app.get(`/${file}`, hideRenderToken(container), appFile(file));
+  for (const file of ['Render1.html', 'Render2.html']) app.get(`/${file}`, outputPage(file, container));
   for (const file of TOOL_FILES) app.get(`/${file}`, neverFramedElsewhere, appFile(file));
   app.use('/studioclock', express.static(join(base, 'studioclock'), { redirect: false }));
 }
@@ -80,14 +83,14 @@ export function registerEarlyPages(app: Express): void {
 /** The pages that displays, browsers and the hidden output windows open by address. */
 export function registerPageRoutes({ app, container }: ServerContext): void {
   const teams = container.resolve('teamService');
-  app.get(['/stage-timer{/:token}', '/stagetimer{/:token}'], appFile('StageTimer.html'));
-  app.get('/prompter{/:token}', appFile('Prompter.html'));
+  app.get(['/stage-timer{/:token}', '/stagetimer{/:token}'], hideRenderToken(container), appFile('StageTimer.html'));
+  app.get('/prompter{/:token}', hideRenderToken(container), appFile('Prompter.html'));
   app.get(
     ['/1', '/2'],
     asOwnTeam((user) => teams.getActiveTeam(user)?.broadcast_token),
   );
-  app.get(['/1{/:name}', '/render1'], onRenderDomain, appFile('Render1.html'));
-  app.get(['/2{/:name}', '/render2'], onRenderDomain, appFile('Render2.html'));
+  app.get(['/1{/:name}', '/render1'], outputPage('Render1.html', container));
+  app.get(['/2{/:name}', '/render2'], outputPage('Render2.html', container));
   app.get('/manifest.json', appFile('manifest.json'));
   const script = withHeaders({ 'Content-Type': 'application/javascript' });
   app.get('/service-worker.js', script, appFile('service-worker.js'));

@@ -20,7 +20,7 @@ import { MusicNeighbours } from './MusicNeighbours.ts';
 import { MusicRelay } from './MusicRelay.ts';
 import { RowNews } from './RowNews.ts';
 import { readAs, readInTurn } from './readInTurn.ts';
-import { deskRoom, GUEST, loggedRoom, NOBODY, teamRoom, userRoom } from './rooms.ts';
+import { BARE_OUTPUTS, deskRoom, GUEST, loggedRoom, NOBODY, teamRoom, userRoom } from './rooms.ts';
 import { Bounds } from './shows/Bounds.ts';
 import { DesktopWork } from './shows/DesktopWork.ts';
 import { OutputPages } from './shows/OutputPages.ts';
@@ -31,6 +31,14 @@ import { TeamBroadcasts } from './TeamBroadcasts.ts';
 import { tellInTurn } from './tellInTurn.ts';
 
 type Listening = <Event extends keyof HubListeners>(event: Event, handle: HubListeners[Event]) => void;
+
+/** What an account's settings tell its outputs. All else is for its own eyes. */
+const LOOK = new Set<keyof HubEvents>([
+  'colors:change',
+  'font:change',
+  'news-suite-package:change',
+  'render-background:change',
+]);
 
 /** The real-time hub: every page that shows or drives graphics is connected to it. */
 export class SocketHandler {
@@ -103,6 +111,8 @@ export class SocketHandler {
     this.listen(socket);
     if (state.broadcastToken) this.teams.replay(socket, state.broadcastToken);
     if (state.isLocalDisplay) this.displays.replay(socket);
+    // What it shows nobody could take out any more.
+    if (state.roomName === NOBODY) socket.emit('clear:all', {});
   }
 
   private listen(socket: HubSocket): void {
@@ -228,7 +238,8 @@ export class SocketHandler {
     if (event === 'playlist:update') logRundownUpdate(room, payload);
     else console.log(`[Socket] ${event} to ${room}`);
     if (!this.io.of('/').adapter.rooms.has(room)) return;
-    const pages: Pick<EventEmitter, 'emit'> = this.io.to(room).except(except?.id ?? []);
+    const others = [...(except ? [except.id] : []), ...(LOOK.has(event) ? [] : [BARE_OUTPUTS])];
+    const pages: Pick<EventEmitter, 'emit'> = this.io.to(room).except(others);
     pages.emit(event, payload);
   }
 

@@ -15,7 +15,16 @@ import { asText } from '../utils/looseValues.ts';
 import { cookiesNamed } from '../utils/web/cookies.ts';
 import { isOwnAddress } from '../utils/web/ownAddress.ts';
 import type { HubSocket, HubSocketState } from './hubState.ts';
-import { GUEST, isLocalDisplayHost, LOCAL_DISPLAY_ROOM, NOBODY, teamRoom, userRoom, VISITORS } from './rooms.ts';
+import {
+  BARE_OUTPUTS,
+  GUEST,
+  isLocalDisplayHost,
+  LOCAL_DISPLAY_ROOM,
+  NOBODY,
+  teamRoom,
+  userRoom,
+  VISITORS,
+} from './rooms.ts';
 
 type Handshake = HubSocket['handshake'];
 type Identified = HubSocketState & { rooms: string[] };
@@ -52,7 +61,9 @@ function ownerOfRenderPage(token: string, container: AppContainer): Belonging {
   const { account, team } = outputOwnerOf(token, container);
   if (account) {
     const roomName = userRoom(account.id);
-    return { ...page, userId: account.id, roomName, rooms: [roomName] };
+    return token === account.render_token
+      ? { ...page, userId: account.id, roomName, rooms: [roomName] }
+      : { ...page, isTeamBroadcast: true, roomName, rooms: [roomName, BARE_OUTPUTS] };
   }
   if (team?.broadcast_token) {
     const { broadcast_token: broadcastToken } = team;

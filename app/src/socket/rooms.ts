@@ -6,6 +6,8 @@ export const GUEST = 'guest';
 export const NOBODY = 'nobody';
 /** Render pages of one person in the browser of another, who has templates of his own. */
 export const VISITORS = 'visitors';
+/** An account's outputs that were opened without a token of the account: they hear its programme, and nothing private. */
+export const BARE_OUTPUTS = 'bare outputs';
 /** Stage timers and prompters of this studio, shown without a team. */
 export const LOCAL_DISPLAY_ROOM = 'torva_local_displays';
 

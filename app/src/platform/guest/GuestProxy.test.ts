@@ -11,9 +11,11 @@ const LOOPBACK = Object.values(networkInterfaces())
   .map(({ address }) => address)
   .filter((address) => ['127.0.0.1', '::1'].includes(address));
 
-test('a program of this computer is reached by its name, on whichever address it listens', async (t) => {
+test('a program of this computer is reached by its name, on whichever address it listens, in nobody else’s name', async (t) => {
   for (const address of LOOPBACK) {
-    const program = createServer((_request, response) => response.end('here'));
+    const program = createServer(({ headers }, response) => {
+      response.writeHead(headers['x-forwarded-for'] || !headers.accept ? 400 : 200).end();
+    });
     await once(program.listen(0, address), 'listening');
     const { port } = program.address() as AddressInfo;
     const proxy = await openGuestProxy((_address, to) => to === port);
@@ -23,7 +25,8 @@ test('a program of this computer is reached by its name, on whichever address it
       program.closeAllConnections();
     });
     for (const host of [`localhost:${port}`, `film.localhost:${port}`]) {
-      const plain = request({ port: proxy.port, path: `http://${host}/` }).end();
+      const headers = { Accept: '*/*', 'X-Forwarded-For': '192.0.2.1' };
+      const plain = request({ port: proxy.port, path: `http://${host}/`, headers }).end();
       const [answer] = await once(plain, 'response');
       assert.equal(answer.resume().statusCode, 200, `${host} on ${address}`);
       const tunnel = request({ port: proxy.port, method: 'CONNECT', path: host }).end();

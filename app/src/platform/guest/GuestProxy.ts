@@ -5,6 +5,9 @@ import { hostOf } from '../../utils/web/hostOf.ts';
 
 export type MayConnect = (address: string, port: number) => boolean;
 
+/** Servers on this computer take them for those of their own proxy: a guest would ask in somebody else's name. */
+const FOR_OTHERS = /^(x-)?forwarded/;
+
 const REFUSED = 403;
 const UNREACHABLE = 502;
 
@@ -59,7 +62,8 @@ async function forward(mayConnect: MayConnect, incoming: IncomingMessage, respon
       response.writeHead(REFUSED).end();
       return;
     }
-    const { method, headers } = incoming;
+    const { method } = incoming;
+    const headers = Object.fromEntries(Object.entries(incoming.headers).filter(([name]) => !FOR_OTHERS.test(name)));
     const outgoing = request({ ...way, method, headers, path: url.pathname + url.search }, (answer) => {
       if (passHead(answer, response)) answer.pipe(response);
       else response.destroy();

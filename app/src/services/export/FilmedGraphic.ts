@@ -46,7 +46,7 @@ export class FilmedGraphic {
       ? (address: string, to: number) => (to === port && LOOPBACK.test(address)) || !isLocalAddress(address)
       : undefined;
     const opened = await FilmPage.open({ name, origin, width, height, inside: INSIDE_GRAPHICS, mayConnect, ...page });
-    return new FilmedGraphic(settings, opened, `${origin}/1/${encodeURIComponent(settings.renderToken)}?headless=1`);
+    return new FilmedGraphic(settings, opened, `${origin}/1?headless=1`);
   }
 
   private constructor(

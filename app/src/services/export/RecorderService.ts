@@ -46,7 +46,7 @@ export class RecorderService {
         const order = { ...film, port: this.port(), exportsFolder: this.folder, strangersHost };
         resolve(await runExport(order, { signal, onProgress }));
       };
-      this.queue.run(film.renderToken, begin).catch(reject);
+      this.queue.run(String(film.account), begin).catch(reject);
     });
   }
 }

@@ -9,7 +9,6 @@ const DEFAULT_PLACEMENT = { x: 70, y: 70, origin: 'bottom-left' };
 export interface ExportSettings {
   port: number;
   strangersHost: string | undefined;
-  renderToken: string;
   /** What puts the graphic on the render page. */
   payload: GraphicCommand;
   /** The earth draws each picture of its film itself, without transparency. */
@@ -24,24 +23,12 @@ export interface ExportSettings {
 }
 
 export function settingsOf(order: ExportOrder): ExportSettings {
-  const {
-    port,
-    strangersHost,
-    renderToken,
-    template,
-    duration = 5000,
-    fps = 25,
-    width = 1920,
-    height = 1080,
-    baseName,
-  } = order;
-  if (!renderToken) throw new ServiceError('renderToken is required');
+  const { port, strangersHost, template, duration = 5000, fps = 25, width = 1920, height = 1080, baseName } = order;
   if (!template) throw new ServiceError('template is required');
   const scale = Number(order.captureScale ?? 2);
   return {
     port,
     strangersHost,
-    renderToken,
     payload: payloadOf(order),
     isEarth: isFilmedWhole(template),
     duration,

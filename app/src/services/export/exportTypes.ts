@@ -4,8 +4,8 @@ import type { SerializedError } from '../../utils/errors.ts';
 
 /** What one film shows, how long and how large, and where it goes. */
 export interface ExportOptions {
-  /** Names the render page, and with it the account whose settings the graphic wears. */
-  renderToken: string;
+  /** Who wants it: accounts take turns. Nothing of its film may open it, as uploaded graphics are in there. */
+  account: number;
   /** The template's file name as rundown rows have it. */
   template: string;
   /** Only for graphics that conform to OGraf v1. */

@@ -27,6 +27,6 @@ test('on the hosted service a film goes for newer ones of its account, or after 
   film(3, 4);
   film(31, 1, `${keptFilmName(8)}.mov`);
   const recorder = new RecorderService({ paths: { exports: folder } }, () => 0);
-  await assert.rejects(recorder.record({ renderToken: 'any', template: '' }), /template is required/);
+  await assert.rejects(recorder.record({ account: 41, template: '' }), /template is required/);
   assert.deepEqual(readdirSync(folder).sort(), stay.sort());
 });

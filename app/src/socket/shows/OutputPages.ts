@@ -24,6 +24,8 @@ import type { Shows } from './Shows.ts';
 const JUST_BEGUN_MS = 5000;
 /** Until then the desktops of a team have told a service that began anew what is on air. */
 const REMINDED_MS = 15_000;
+/** Timers can't wait any longer. */
+const LONGEST_DELAY_MS = 2 ** 31 - 1;
 /** No clip begins at the very moment of its command. */
 const LATE_MS = 200;
 /** Pages and files differ so much on how long a clip is. */
@@ -62,16 +64,22 @@ export class OutputPages {
   private judge(page: HubSocket, room: string, output: Output, graphics: Shown[]): void {
     const programme = this.shows.of(room);
     const unknown = graphics.filter(({ command }) => !programme.air.get(command.itemId)?.outputs.includes(output));
-    const isOut = ({ command, since }: Shown) =>
-      since > this.startedAt + JUST_BEGUN_MS || endedSince(programme, command.itemId, since);
+    // Others may know its address, as former members of a team do: such a page is told, but never believed.
+    const { isTeamBroadcast: isDoubted, broadcastToken, connectedAt } = page.data;
+    // A team's desktops repeat what they have on air. For an account nobody does: it stays for as long as it was to.
+    const doubtedUntil = ({ command, since }: Shown) =>
+      broadcastToken ? connectedAt + REMINDED_MS : (endOf({ command, since, outputs: [output] }) ?? Infinity);
+    const isOut = (graphic: Shown) =>
+      graphic.since > this.startedAt + JUST_BEGUN_MS ||
+      endedSince(programme, graphic.command.itemId, graphic.since) ||
+      (isDoubted && doubtedUntil(graphic) <= now());
     const found = unknown.filter((graphic) => !isOut(graphic));
-    // Former members of a team keep its address, so its pages are told, but never believed.
-    const isTeams = page.data.isTeamBroadcast;
-    const patience = page.data.connectedAt + REMINDED_MS - now();
-    const gone = isTeams && patience <= 0 ? unknown : unknown.filter(isOut);
-    for (const { command } of gone) this.send(page, goingOut(command));
-    if (isTeams && found.length && patience > 0) askLater(page, patience);
-    if (isTeams || !found.length) return;
+    for (const { command } of unknown.filter(isOut)) this.send(page, goingOut(command));
+    if (!found.length) return;
+    if (isDoubted) {
+      askLater(page, Math.min(...found.map(doubtedUntil)) - now());
+      return;
+    }
     this.shows.change(room, ({ air, believed }) => {
       for (const { command } of found) if (!air.has(command.itemId)) believed.add(command.itemId);
       return {
@@ -179,9 +187,13 @@ export class OutputPages {
 
 /** Once, however often it tells until then. */
 function askLater(page: HubSocket, delay: number): void {
-  if (page.data.isAskedLater) return;
+  if (page.data.isAskedLater || delay > LONGEST_DELAY_MS) return;
   page.data.isAskedLater = true;
-  setTimeout(() => page.emit('air:ask'), delay).unref();
+  const ask = () => {
+    page.data.isAskedLater = false;
+    page.emit('air:ask');
+  };
+  setTimeout(ask, delay).unref();
 }
 
 /** Pages of this studio have no token, and are the operator's. */

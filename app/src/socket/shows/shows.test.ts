@@ -62,7 +62,8 @@ const shown = (...commands: GraphicCommand[]): AirReport['graphics'] =>
 
 describe('a render page that connects', () => {
   const JUST_BEGUN = 1000;
-  const team = { isTeamBroadcast: true, userId: undefined };
+  const bare = { isTeamBroadcast: true, userId: undefined };
+  const team = { ...bare, broadcastToken: 'team' };
   type Case = [name: string, told: GraphicCommand[], shows: GraphicCommand[], hears: string[], air: string[]];
   const cases: [...Case, state?: Partial<HubSocketState>, hasRunFor?: number][] = [
     ['it was restarted', [graphic('a')], [], ['a in'], ['a']],
@@ -72,6 +73,16 @@ describe('a render page that connects', () => {
     ['that was taken out since', [out('b')], [graphic('b')], ['b out'], [], {}, JUST_BEGUN],
     ['a team’s page is not believed, but has time', [], [graphic('b')], [], [], team, JUST_BEGUN],
     ['nobody has named it in time', [], [graphic('b')], ['b out'], [], { ...team, connectedAt: -20_000 }, JUST_BEGUN],
+    [
+      'nobody names what an account has on air',
+      [],
+      [graphic('b')],
+      [],
+      [],
+      { ...bare, connectedAt: -20_000 },
+      JUST_BEGUN,
+    ],
+    ['that was to end before', [], [graphic('b', { hold: 5 })], ['b out'], [], bare, JUST_BEGUN],
     ['it is another output', [graphic('a')], [], [], ['a'], { output: 2 }],
   ];
   for (const [name, told, shows, hears, air, state, hasRunFor] of cases) {
