@@ -74,8 +74,12 @@ async function foundBy(show: () => Promise<unknown>): Promise<string> {
 async function assertOpensNothing(found: string): Promise<void> {
   for (const secret of [ann.render_token, ann.token]) assert.ok(!found.includes(secret), found);
   for (const token of new Set(found.match(/[\w.-]{32,}/g))) {
-    const proofs = [{ 'X-Render-Token': token }, { Authorization: `Bearer ${token}` }, { Cookie: `token=${token}` }];
-    for (const headers of proofs) assert.equal((await ask(server.url, 'GET /api/teams', headers))[0], 401, token);
+    for (const [name, proof] of [
+      ['X-Render-Token', token],
+      ['Authorization', `Bearer ${token}`],
+      ['Cookie', `token=${token}`],
+    ] as const)
+      assert.equal((await ask(server.url, 'GET /api/teams', { [name]: proof }))[0], 401, token);
     assert.equal((await ask(server.url, `GET /api/streamdeck/brand?token=${token}`, {}))[0], 401, token);
   }
 }

@@ -29,7 +29,7 @@ export class AuthController {
     if (!email.includes('@') || !password) throw refusal('Email and password required');
     refuseLongNames(email, name);
     const user = await inTheirTurn(request, email, () => this.auth.register(email, password, name));
-    replaceSessionCookie(request, response, this.auth.generateToken(user));
+    replaceSessionCookie(request, response, this.auth.generateToken(this.auth.users.findById(user.id)!));
     response.json({ success: true, message: 'Registration successful', user });
   };
 

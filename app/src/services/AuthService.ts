@@ -13,7 +13,7 @@ const sessionKey = createSecretKey(config.jwt.secret, 'utf8');
 
 export type SignedInUser = Pick<UserRecord, 'id' | 'email' | 'name' | 'is_admin' | 'render_token'>;
 
-/** The claims of a session token; only `id`, the address and the round count when it comes back. */
+/** The claims of a session token. Name and rights are read anew when it comes back. */
 export type SessionTokenPayload = Pick<SignedInUser, 'id'> & Partial<SignedInUser & Pick<UserRecord, 'session_round'>>;
 
 export interface RegisteredUser {
@@ -88,9 +88,10 @@ export class AuthService {
   verifyToken(token: string): UserRecord | null {
     const session = readSession(token);
     const user = session && this.users.findById(session.id);
-    // Put back from a backup, the database gives numbers out again: then the address tells whose session it is.
-    const isHis = user && session.round === user.session_round && (session.email ?? user.email) === user.email;
-    return isHis ? user : null;
+    if (!user || session.round !== user.session_round) return null;
+    // Put back from a backup, the database gives numbers out again, also to who had registered the same address before.
+    const { email = user.email, render_token = user.render_token } = session;
+    return email === user.email && render_token === user.render_token ? user : null;
   }
 
   getCurrentUser(token: string | null | undefined): UserRecord | null {
@@ -182,11 +183,11 @@ export function signedInUser({ id, email, name, is_admin, render_token }: UserRe
 }
 
 /** Whose session it is, and of which round. */
-function readSession(token: string): { id: number; email?: string; round: number } | null {
+function readSession(token: string): (SessionTokenPayload & { round: number }) | null {
   try {
     const claims = jwt.verify(token, sessionKey, { algorithms: ['HS256'] });
     return typeof claims === 'object' && typeof claims.id === 'number'
-      ? { id: claims.id, email: claims.email, round: claims.round ?? 0 }
+      ? { id: claims.id, email: claims.email, render_token: claims.render_token, round: claims.round ?? 0 }
       : null;
   } catch {
     return null;
