@@ -16,7 +16,7 @@ let server: TestServer;
 let account: TestAccount;
 let browser: Browser;
 before(async () => {
-  server = await startTestServer();
+  server = await startTestServer({ desktop: true });
   account = await registerAccount(server.url, 'ann@example.com');
   browser = await launchBrowser();
 });

@@ -155,29 +155,29 @@ test('a dialog keeps what was typed until it is used', async () => {
   assert.deepEqual(said, ['Project "  Evening" saved! (mocked)', 'Project "2" loaded! (mocked)']);
 });
 
-/** Done when both previews hear what is told to the outputs. */
+/** Done when the view and both previews hear what is told to the outputs. */
 function hearing(page: Page): Promise<void> {
   let connected = 0;
   return new Promise((done) => {
     page.on('websocket', (socket) =>
       socket.on('framereceived', ({ payload }) => {
-        if (/^40/.test(String(payload)) && ++connected === 2) done();
+        if (/^40/.test(String(payload)) && ++connected === 3) done();
       }),
     );
   });
 }
 
-test('the previews show what the active team has on air, also where outputs have a domain of their own', async () => {
+test('the previews show what the active team has on air until somebody leaves it, also on a domain of their own', async () => {
   const ben = await registerAccount(server.url, 'ben@example.com');
   const tell = (path: string, body: object, { headers } = ben) => postJson(server.url + path, body, headers);
   const answer = await fetch(`${server.url}/api/teams/active`, { headers: ben.headers });
   const { id, broadcast_token } = ((await answer.json()) as { team: { id: number; broadcast_token: string } }).team;
-  await tell(`/api/teams/${id}/members/add`, { email: ann.email });
-  await tell(`/api/teams/switch/${id}`, {}, ann);
   const setLive = (active: boolean) =>
     tell('/api/stage-timer/update', { teamBroadcastToken: broadcast_token, active, state: {} });
 
   for (const host of ['127.0.0.1', 'www.localhost']) {
+    await tell(`/api/teams/${id}/members/add`, { email: ann.email });
+    await tell(`/api/teams/switch/${id}`, {}, ann);
     await setLive(true);
     const website = server.url.replace('127.0.0.1', host);
     const page = await openSignedIn(browser, `${website}/dashboard/home`, ann.headers);
@@ -204,6 +204,10 @@ test('the previews show what the active team has on air, also where outputs have
     await tell('/api/update', { ...graphic, renderTarget: 2, broadcast: true });
     await stranger.frameLocator('#graphics iframe').getByText(host).first().waitFor();
     await stranger.close();
+
+    await shown.first().waitFor();
+    await fetch(`${server.url}/api/teams/${id}/members/${ann.id}`, { method: 'DELETE', headers: ben.headers });
+    await shown.first().waitFor({ state: 'detached' });
   }
 });
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { RemoteOrders } from '../../../shared/hubEvents.ts';
 import { refusal, type ServiceError } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
-import type { HubServer, HubSocket } from '../hubState.ts';
+import { type HubServer, type HubSocket, pagesIn } from '../hubState.ts';
 import { deskRoom } from '../rooms.ts';
 
 /** Whoever says nothing for so long sleeps, or hangs. */
@@ -31,9 +31,7 @@ export class RemoteControl {
 
   /** Of the controllers that answer, the one that was used last. */
   obeying(room: string): HubSocket | undefined {
-    const { sockets, adapter } = this.io.of('/');
-    const desks = [...(adapter.rooms.get(deskRoom(room)) ?? [])].map((id) => sockets.get(id)!);
-    const ready = desks.filter(({ data }) => data.usedAt !== undefined && !data.isSilent);
+    const ready = pagesIn(this.io, deskRoom(room)).filter(({ data }) => data.usedAt !== undefined && !data.isSilent);
     return ready.sort((a, b) => b.data.usedAt! - a.data.usedAt!)[0];
   }
 

@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react';
 import { copyText } from '../../../../pages/shared/desktop.ts';
+import { openSocket } from '../../../../pages/shared/socket.ts';
 import { Button } from '../kit/Button.tsx';
 import { findActiveTeam, type Team } from '../views/team.ts';
 import './renders.css';
 
 export function Renders({ clearChannels }: { clearChannels(): void }) {
-  const [team, setTeam] = useState<Team>();
-  useEffect(() => void findActiveTeam().then(setTeam), []);
+  const { team, turn } = useActiveTeam();
   return (
     <>
       <header>
@@ -15,10 +15,25 @@ export function Renders({ clearChannels }: { clearChannels(): void }) {
           Clear All
         </Button>
       </header>
-      <Render output={1} team={team} />
-      <Render output={2} team={team} />
+      <Render key={`${turn} 1`} output={1} team={team} />
+      <Render key={`${turn} 2`} output={2} team={team} />
     </>
   );
+}
+
+/** The turn changes with the team. Who is removed from one hears that its outputs are cleared. */
+function useActiveTeam(): { team?: Team; turn: number } {
+  const [active, setActive] = useState<{ team?: Team; turn: number }>({ turn: 0 });
+  useEffect(() => {
+    const look = async () => {
+      const team = await findActiveTeam();
+      const isOther = (before?: Team) => before !== undefined && before.id !== team?.id;
+      setActive(({ team: before, turn }) => ({ ...(team && { team }), turn: isOther(before) ? turn + 1 : turn }));
+    };
+    const channel = openSocket().on('connect', look).on('clear:all', look);
+    return () => void channel.disconnect();
+  }, []);
+  return active;
 }
 
 /** What the active team has on air, in a page that is silent and tells nobody of itself. */
