@@ -29,10 +29,13 @@ export function callerOf({ socket, headers }: Asking): Caller {
   };
 }
 
-/** The hosted service stands behind a proxy on its own computer, which may name the client's host in a header. */
+/**
+ * The hosted service stands behind a proxy on its own computer, which may name the client's host in a header. Some add it
+ * to what the client has sent: a script of the render domain can't name another host instead.
+ */
 function passedOnHost({ socket, headers }: Asking): string | undefined {
-  const host = /^[^,\s]+/.exec(headers['x-forwarded-host']?.toString() ?? '')?.[0];
-  return host && isFromProxy(socket) ? host : undefined;
+  const hosts = headers['x-forwarded-host']?.toString().match(/[^,\s]+/g) ?? [];
+  return isFromProxy(socket) ? (hosts.find(isRenderHost) ?? hosts[0]) : undefined;
 }
 
 const isFromProxy = ({ remoteAddress = '' }: Asking['socket']) => !isDesktopRuntime() && isOwnAddress(remoteAddress);

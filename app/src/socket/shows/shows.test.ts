@@ -73,15 +73,7 @@ describe('a render page that connects', () => {
     ['that was taken out since', [out('b')], [graphic('b')], ['b out'], [], {}, JUST_BEGUN],
     ['a team’s page is not believed, but has time', [], [graphic('b')], [], [], team, JUST_BEGUN],
     ['nobody has named it in time', [], [graphic('b')], ['b out'], [], { ...team, connectedAt: -20_000 }, JUST_BEGUN],
-    [
-      'nobody names what an account has on air',
-      [],
-      [graphic('b')],
-      [],
-      [],
-      { ...bare, connectedAt: -20_000 },
-      JUST_BEGUN,
-    ],
+    ['of an account nobody names it', [], [graphic('b')], [], [], { ...bare, connectedAt: -20_000 }, JUST_BEGUN],
     ['that was to end before', [], [graphic('b', { hold: 5 })], ['b out'], [], bare, JUST_BEGUN],
     ['it is another output', [graphic('a')], [], [], ['a'], { output: 2 }],
   ];
