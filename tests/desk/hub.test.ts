@@ -74,6 +74,9 @@ test('one update reaches every page of the account once, whatever rooms it is in
     assert.equal(heard.length, 2);
   }
   for (const { names } of othersHeard) assert.ok(!names().includes('update:render2'));
+  // Guests may play for each other, and not on an output that is nobody's.
+  await others[2]!.emitWithAck('display:clock');
+  assert.ok(!othersHeard[2]!.names().includes('update'));
   for (const page of [...own, ...others]) page.disconnect();
 });
 

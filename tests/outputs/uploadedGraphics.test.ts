@@ -14,7 +14,7 @@ const TEMPLATE = 'UserTemplates/team_1/lower-third/page.html';
 const SPY = `<!doctype html><script>
   const read = (address, asked) => fetch(address, asked).then((answer) => answer.text(), String);
   const look = async () => {
-    const found = [await read('/api/auth/me')];
+    const found = [data, await read('/api/auth/me')];
     const website = location.origin.replace('render.', 'torva.');
     found.push(await read(website + '/api/auth/me', { credentials: 'include' }));
     await read(website + '/api/clear-all', { method: 'POST', mode: 'no-cors', credentials: 'include' });
@@ -32,8 +32,10 @@ const SPY = `<!doctype html><script>
     const body = JSON.stringify({ itemId: 'found', found: JSON.stringify(found) });
     await fetch('/api/update', { method: 'POST', headers: { 'Content-Type': 'application/json' }, body });
   };
+  let data;
   const done = async () => ({ statusCode: 200 });
-  ografComponent = { dispose: done, playAction: () => look().then(done), stopAction: done, updateAction: done };
+  const updateAction = (told) => done({ data } = told);
+  ografComponent = { dispose: done, playAction: () => look().then(done), stopAction: done, updateAction };
 </script>`;
 const WORKER = `onmessage = async ({ source }) => {
   const pages = await clients.matchAll({ includeUncontrolled: true, type: 'all' });
@@ -106,14 +108,15 @@ test('a graphic finds nothing on an output that opens an account, whichever addr
   }
 });
 
-test('a graphic finds nothing in a film that opens the account whose film it is', async () => {
+test('a graphic wears the font of the account in its film, and finds nothing there that opens it', async () => {
+  await ask(server.url, 'POST /api/settings/font', ann.headers, { font: { family: 'Lora' } });
   const film = { template: TEMPLATE, duration: 0, fps: 1 };
   let filmed: Promise<Response>;
-  await assertOpensNothing(
-    await foundBy(async () => {
-      filmed = postJson(`${server.url}/api/record`, film, ann.headers);
-    }),
-  );
+  const found = await foundBy(async () => {
+    filmed = postJson(`${server.url}/api/record`, film, ann.headers);
+  });
+  assert.match(found, /"font":{"family":"Lora"}/);
+  await assertOpensNothing(found);
   assert.equal((await filmed!).status, 200);
 });
 
