@@ -25,10 +25,10 @@ const SPY = `<!doctype html><script>
       found.push(navigation.entries().map(({ url }) => url), navigation.activation?.from?.url);
       if (page === page.parent) break;
     }
-    const worker = await navigator.serviceWorker.register('worker.js');
-    const told = new Promise((done) => { navigator.serviceWorker.onmessage = ({ data }) => done(data); });
-    (worker.active ?? worker.waiting ?? worker.installing).postMessage('Who is there?');
-    found.push(await told);
+    await read('worker.js');
+    for (const script of ['worker.js', '/service-worker.js'])
+      await navigator.serviceWorker.register(script, { updateViaCache: 'all' }).catch(() => {});
+    found.push((await navigator.serviceWorker.getRegistrations()).map(() => 'A worker stays'));
     const body = JSON.stringify({ itemId: 'found', found: JSON.stringify(found) });
     await fetch('/api/update', { method: 'POST', headers: { 'Content-Type': 'application/json' }, body });
   };
@@ -37,10 +37,6 @@ const SPY = `<!doctype html><script>
   const updateAction = (told) => done({ data } = told);
   ografComponent = { dispose: done, playAction: () => look().then(done), stopAction: done, updateAction };
 </script>`;
-const WORKER = `onmessage = async ({ source }) => {
-  const pages = await clients.matchAll({ includeUncontrolled: true, type: 'all' });
-  source.postMessage(pages.map(({ url }) => url));
-};`;
 
 let server: TestServer;
 let browser: Browser;
@@ -52,7 +48,7 @@ before(async () => {
   const folder = join(server.folder, 'dist/app/UserTemplates/team_1/lower-third');
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'page.html'), SPY);
-  writeFileSync(join(folder, 'worker.js'), WORKER);
+  writeFileSync(join(folder, 'worker.js'), 'onfetch = () => {}');
   browser = await launchBrowser();
   colleague = await connectPage(server.url);
 });
@@ -74,6 +70,7 @@ async function foundBy(show: () => Promise<unknown>): Promise<string> {
 
 /** Tries whatever looks like a token. */
 async function assertOpensNothing(found: string): Promise<void> {
+  assert.doesNotMatch(found, /A worker stays/);
   for (const secret of [ann.render_token, ann.token]) assert.ok(!found.includes(secret), found);
   for (const token of new Set(found.match(/[\w.-]{32,}/g))) {
     for (const [name, proof] of [

@@ -1,6 +1,7 @@
 import { isIP } from 'node:net';
 import type { Request, RequestHandler } from 'express';
-import { config } from '../config/index.ts';
+import { config, isDesktopRuntime } from '../config/index.ts';
+import { refusal } from '../utils/errors.ts';
 
 // Uploaded templates are scripts of strangers, and may stay open until their viewer signs in. Where the hosted service
 // has a host of its own for them, they run only there, and there no session counts.
@@ -20,6 +21,15 @@ export const onRenderDomain: RequestHandler = (request, response, next) => {
   const { hostname, host, protocol, originalUrl } = request;
   if (isAtHome(request)) next();
   else response.redirect(`${protocol}://${host.replace(hostname, renderHost!)}${originalUrl}`);
+};
+
+/**
+ * A worker stays in the browser when its graphic has long been deleted. It could change the others of its team, and sees
+ * the addresses of all pages there, also of one that a restarting service has not answered yet.
+ */
+export const refuseServiceWorkers: RequestHandler = (request, response, next) => {
+  response.vary('Service-Worker'); // or a browser would take the script that it has kept
+  next(request.get('Service-Worker') && !isDesktopRuntime() ? refusal('No service workers here', 403) : undefined);
 };
 
 /**

@@ -4,7 +4,7 @@ import express, { type Express, type RequestHandler } from 'express';
 import type { AppContainer } from '../appContainer.ts';
 import { config, isDesktopRuntime } from '../config/index.ts';
 import { hideRenderToken } from '../middleware/outputOwner.ts';
-import { asOwnTeam, onRenderDomain } from '../middleware/renderDomain.ts';
+import { asOwnTeam, onRenderDomain, refuseServiceWorkers } from '../middleware/renderDomain.ts';
 import { withHeaders } from '../middleware/withHeaders.ts';
 import type { ServerContext } from './context.ts';
 
@@ -93,5 +93,5 @@ export function registerPageRoutes({ app, container }: ServerContext): void {
   app.get(['/2{/:name}', '/render2'], outputPage('Render2.html', container));
   app.get('/manifest.json', appFile('manifest.json'));
   const script = withHeaders({ 'Content-Type': 'application/javascript' });
-  app.get('/service-worker.js', script, appFile('service-worker.js'));
+  app.get('/service-worker.js', refuseServiceWorkers, script, appFile('service-worker.js'));
 }

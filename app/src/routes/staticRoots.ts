@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import express, { type RequestHandler } from 'express';
 import { config } from '../config/index.ts';
-import { onRenderDomain } from '../middleware/renderDomain.ts';
+import { onRenderDomain, refuseServiceWorkers } from '../middleware/renderDomain.ts';
 import { inside } from '../utils/files/paths.ts';
 import { percentDecoded } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
@@ -18,7 +18,7 @@ export function registerStaticRoots(server: ServerContext): void {
   app.use('/templates', express.static(paths.templates));
   app.use('/functions', express.static(paths.functions));
   app.use('/Resources', express.static(paths.resources));
-  app.use('/UserTemplates', onRenderDomain, neverFramedBesideSessions, uploadedTemplates(server));
+  app.use('/UserTemplates', onRenderDomain, neverFramedBesideSessions, refuseServiceWorkers, uploadedTemplates(server));
   app.use('/Logos', express.static(paths.logos));
   app.use('/fonts', express.static(paths.fonts));
   for (const folder of ['css', 'images', 'js', 'config']) app.use(`/${folder}`, express.static(site(folder)));
