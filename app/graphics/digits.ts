@@ -42,12 +42,13 @@ function digit(key: string, at: number, way: Way): HTMLElement {
   const values = Array.from({ length: count + 1 }, (_, i) => figures(key, (way === 'down' ? count - i : i) % count));
   const cell = document.createElement('span');
   cell.className = 'digit';
-  cell.dataset.width = '0'.repeat(figures(key, 1).length);
+  const room = cell.appendChild(document.createElement('span'));
+  room.textContent = '0'.repeat(figures(key, 1).length);
   const strip = cell.appendChild(document.createElement('i'));
   strip.textContent = values.join('\n');
 
   roll(strip, (index) => ({ translate: `0 ${(-100 * index) / (count + 1)}%` }));
-  if (key === 'C') roll(cell, (index) => ({ width: values[index] === BLANK ? '.2em' : 'calc(1ch + .2em)' }));
+  if (key === 'C') roll(room, (index) => ({ fontSize: values[index] === BLANK ? '0em' : '1em' }));
   return cell;
 
   /** Goes from the look of one value to that of the next. */

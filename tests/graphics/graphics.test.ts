@@ -118,6 +118,7 @@ test('a match clock runs on through a goal and past 100 minutes, stops where it 
     await graphic.playAction({ skipAnimation: true });
     const seen = [wait(20.2)];
     ${change({ f1: '3' })} seen.push(wait(20));
+    const widths = new Set([...scene.querySelectorAll('.digit')].map((digit) => digit.offsetWidth));
     ${change({ f1: '3', f5: 'Stopped' })} seen.push(wait(60));
     ${change({ f1: '3' })} seen.push(wait(5));
     ${change({ f1: '3', f4: '45:00', f5: 'Runs down' })} seen.push(wait(60.2));
@@ -129,9 +130,10 @@ test('a match clock runs on through a goal and past 100 minutes, stops where it 
     seen.push(wait(60.2));
     const timeZone = 'Pacific/Kiritimati', f6 = new Date(Date.now() - 60_000).toLocaleTimeString('en-GB', { timeZone });
     await graphic.updateAction({ data: { f4: '45:00', f6, studioTimeZone: timeZone } }); seen.push(wait(0.2));
-    return seen;`,
+    return [widths.size, ...seen];`,
   );
   assert.deepEqual(shown, [
+    1,
     '99:50',
     '100:10',
     '100:10',
