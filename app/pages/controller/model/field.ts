@@ -18,8 +18,11 @@ export interface FieldSchema {
   minLength?: number;
   format?: string;
   gddType?: string;
-  /** Of a placement: how many pixels high the graphic is, when others that stand above it have to make room. */
+  /** Of a placement: how many pixels the graphic covers from there. What else stands on them makes room for it. */
+  v_width?: number;
   v_height?: number;
+  /** Of all fields: how wide the graphic shows the station's logo, if it does. */
+  v_logo_width?: number;
   gddOptions?: { labels?: Record<string, string> };
 }
 

@@ -412,8 +412,8 @@ describe('the bottom row', () => {
     assert.equal(deckOf(scene([row(2)], { air, selected: '2' })).in.says, '1 in, Guest 1 out', 'a caller played it');
   });
 
-  it('lets a tall graphic make room for those that would stand on it', () => {
-    const schema = { properties: { placement: { v_height: 300 } } };
+  it('lets a large graphic make room for those that would stand on it, from whatever corner they are placed', () => {
+    const schema = { properties: { placement: { v_width: 400, v_height: 300 } } };
     const position = { mode: 'graphic-data', property: 'placement' };
     const tall = { ...lowerThird, filename: 'Tall', templateDescriptor: { schema, position } } as unknown as Template;
     const says = (placement: string) => {
@@ -421,8 +421,10 @@ describe('the bottom row', () => {
       const state = scene(rows, { onAir: [1], selected: '2' });
       return deckOf({ ...state, templates: new Map(state.templates).set('Tall', tall) }).in.says;
     };
-    assert.equal(says('70,240,bottom-left'), '2 in, 1 out');
-    assert.equal(says('70,360,bottom-left'), '2 Guest 2 on 1');
+    for (const on of ['70,240,bottom-left', '70,700,top-left', '1480,100,bottom-right', '-700,400,center'])
+      assert.equal(says(on), '2 in, 1 out', on);
+    for (const beside of ['70,360,bottom-left', '70,660,top-left', '1380,100,bottom-right', '0,400,center'])
+      assert.equal(says(beside), '2 Guest 2 on 1', beside);
   });
 
   it('leaves graphics of others on air beside each other, and says that one may cover the other', () => {

@@ -14,7 +14,7 @@ import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { playCommand } from './clip.ts';
 import { placementOf } from './command.ts';
 import { isOver } from './page.ts';
-import { isMovedAsWhole, isPlaced, readPlacement } from './placement.ts';
+import { beginOf, isMovedAsWhole, isPlaced, readPlacement, type Size } from './placement.ts';
 import { keyOf, lengthOf, type Row, type RowType, typeOf } from './rundown.ts';
 import type { Scene } from './scene.ts';
 import type { Template } from './templates.ts';
@@ -124,11 +124,10 @@ export function neighboursOf(row: Row, air: Air) {
   });
 }
 
-/** The height of the lowest plate: graphics that stand closer to each other touch. */
-const APART = 56;
+/** The height of the lowest plate: what a graphic covers at least, in both directions, from where it stands. */
+const LEAST = 56;
 
-interface Reach {
-  height: number;
+interface Reach extends Size {
   /** The graphic whose frame is moved: only its like is known to stand in the same place. */
   frame?: string;
 }
@@ -136,15 +135,16 @@ interface Reach {
 /** How far a graphic reaches from where it stands, where its manifest says so. */
 function reachOf(template: Template | undefined): Reach {
   const { schema, position } = template?.templateDescriptor ?? {};
-  const height = schema?.properties?.[position?.property ?? '']?.v_height ?? APART;
-  return isMovedAsWhole(template) ? { height, frame: template!.filename } : { height };
+  const { v_width: width = LEAST, v_height: height = LEAST } = schema?.properties?.[position?.property ?? ''] ?? {};
+  return isMovedAsWhole(template) ? { width, height, frame: template!.filename } : { width, height };
 }
 
 type Place = (Placement & Reach) | string | undefined;
 
+/** Whether two graphics lie on each other, from whatever corners they are placed. */
 function isSame(one: Place, other: Place): boolean {
   if (typeof one !== 'object' || typeof other !== 'object') return one !== undefined && one === other;
   if (one.frame !== other.frame) return false;
-  const [near, far] = one.y <= other.y ? [one, other] : [other, one];
-  return one.origin === other.origin && Math.abs(one.x - other.x) < APART && far.y - near.y < near.height;
+  const [a, b] = [beginOf(one, one), beginOf(other, other)];
+  return a.x < b.x + other.width && b.x < a.x + one.width && a.y < b.y + other.height && b.y < a.y + one.height;
 }
