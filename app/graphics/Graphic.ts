@@ -38,7 +38,11 @@ import { place } from './placement.ts';
  * schema requires the fields without which there is nothing to see. `$ref` names a field that several graphics have.
  */
 export interface Manifest {
-  schema: { properties: Record<string, { type?: string; default?: unknown; $ref?: string }> };
+  schema: {
+    properties: Record<string, { type?: string; default?: unknown; $ref?: string }>;
+    /** How wide the station's logo may be, where the graphic shows it: those who send it further read this too. */
+    v_logo_width?: number;
+  };
 }
 
 /**
@@ -55,6 +59,7 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
   private readonly defaults: GraphicData;
   private readonly scene = this.attachShadow({ mode: 'open' });
   private readonly fields: string[];
+  private readonly logoWidth: number;
   private readonly shown = new Map<string, string>();
   private onAir = false;
   private moves: Animation[] = [];
@@ -71,11 +76,13 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     const fields = Object.entries(manifest.schema.properties);
     this.defaults = Object.fromEntries(fields.map(([name, field]) => [name, field.default]));
     this.data = this.defaults;
+    this.logoWidth = manifest.schema.v_logo_width ?? 0;
     this.fields = fields.filter(([, field]) => field.type === 'string').map(([name]) => name);
   }
 
   async load(options: LoadOptions = {}): Promise<ActionResult> {
-    this.scene.innerHTML = `<style>${family}${this.styles}</style><div class="stage">${this.markup}</div>`;
+    const styles = `${family}${this.styles}.logo { max-width: ${this.logoWidth}px }`;
+    this.scene.innerHTML = `<style>${styles}</style><div class="stage">${this.markup}</div>`;
     return this.updateAction({ data: options.data ?? {} });
   }
 

@@ -1,6 +1,7 @@
 import { Graphic, type Manifest } from './Graphic.ts';
-import type { Standpoints } from './motion.ts';
+import { LAND, type Standpoints } from './motion.ts';
 import styles from './sweep.css?inline';
+import { tone } from './tones.ts';
 
 type Way = 'left' | 'right' | 'up' | 'down';
 
@@ -27,18 +28,21 @@ export abstract class Sweep extends Graphic {
     const length = along + 2 * (height + ACCENT + PRIMARY);
     const rows = Array.from({ length: ROWS[way] }, (_, i) => {
       const place = `left: ${(along - length) / 2}px; top: ${i * height}px`;
-      return `<svg class="row" style="${place}" width="${length}" height="${height + 1}">${bars(length, height)}</svg>`;
+      return `<svg class="row" style="${place}" width="${length}" height="${height + 1}">${bars(length, height, i / ROWS[way])}</svg>`;
     });
     super(
       manifest,
       styles,
-      `<div class="${way}" style="width: ${along}px; height: ${across}px">${rows.join('')}</div>`,
+      `<div class="${way}" style="width: ${along}px; height: ${across}px">${rows.join('')}</div>
+      <img class="logo" alt="" hidden>`,
     );
     this.outside = (along + length) / 2;
   }
 
   protected override enter(): Animation[] {
-    return this.all('.row').map((row, i, rows) =>
+    const arrival = { duration: 360, delay: 640, easing: LAND, fill: 'backwards' } as const;
+    const logo = this.find('.logo').animate([{ opacity: 0, translate: '-90px 0', offset: 0 }], arrival);
+    const rows = this.all('.row').map((row, i, rows) =>
       row.animate([{ translate: `${-this.outside}px 0`, offset: 0 }], {
         duration: 820,
         delay: behind(i, rows.length),
@@ -46,13 +50,16 @@ export abstract class Sweep extends Graphic {
         fill: 'backwards',
       }),
     );
+    return [...rows, logo];
   }
 
   protected override leave(from: Standpoints): Animation[] {
     const rows = this.all('.row');
     const covers = rows.every((row) => from.get(row)?.translate === 'none');
     const [cover, cut] = covers ? [0, 0] : [COVER_MS, CUT_MS];
-    return rows.map((row, i) => {
+    const logo = this.find('.logo');
+    const lift = logo.animate([{ ...from.get(logo), offset: 0 }, { opacity: 0 }], { duration: 180, fill: 'both' });
+    const moves = rows.map((row, i) => {
       const opens = cover + cut + behind(i, rows.length);
       const duration = opens + LEAVE_MS;
       const frames = [
@@ -63,6 +70,7 @@ export abstract class Sweep extends Graphic {
       ];
       return row.animate(frames, { duration, fill: 'both' });
     });
+    return [...moves, lift];
   }
 }
 
@@ -70,16 +78,17 @@ function behind(row: number, rows: number): number {
   return LAST_BEHIND_MS * (1 - Math.sqrt(1 - ((row + 0.5) / rows) ** 2));
 }
 
-function bars(length: number, height: number): string {
+/** The covered picture has a tone for each row: one flat ground would look like a fault. */
+function bars(length: number, height: number, part: number): string {
   return [
-    bar('accent', 0, length, height),
-    bar('primary', ACCENT, length, height),
-    bar('ground', ACCENT + PRIMARY, length, height),
+    bar('var(--accent)', 0, length, height),
+    bar('var(--primary)', ACCENT, length, height),
+    bar(tone(part * 0.45), ACCENT + PRIMARY, length, height),
   ].join('');
 }
 
 /** Both ends are round by the full height, the one in front outwards, the one behind inwards. */
 function bar(colour: string, inset: number, length: number, height: number): string {
   const [end, round] = [length - inset, `${height} ${height} 0 0`];
-  return `<path fill="var(--${colour})" d="M${inset + height} 0H${end}a${round} 1-${height} ${height}v1H${inset}v-1a${round} 0 ${height}-${height}z"/>`;
+  return `<path fill="${colour}" d="M${inset + height} 0H${end}a${round} 1-${height} ${height}v1H${inset}v-1a${round} 0 ${height}-${height}z"/>`;
 }

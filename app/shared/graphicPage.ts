@@ -86,8 +86,8 @@ export interface GraphicData {
   /** The operator's font for all graphics. */
   font?: GraphicFont | null;
   /**
-   * Addresses of the logo for dark and for light grounds: the row's standard logo, or else the uploaded one. Start, End
-   * and Bug show the one that suits their ground.
+   * Addresses of the logo for dark and for light grounds: the row's standard logo, or else the uploaded one. Graphics
+   * whose schema has a `v_logo_width` show the one that suits their ground.
    */
   standardLogoWhiteUrl?: string | null;
   standardLogoRgbUrl?: string | null;

@@ -1,45 +1,44 @@
 import { playsIn } from '../../../../shared/air.ts';
 import type { GraphicCommand } from '../../../../shared/protocol.ts';
 import { sleep } from '../../../shared/sleep.ts';
-
-/** The graphics that show a logo. */
-const WITH_LOGO = /^(Start|End|Bug)\//;
-/** None of them shows it larger. */
-const WIDEST = 420;
+import { desk } from '../desk.ts';
 
 /** The team doesn't wait longer: a logo that comes later goes along when it is reminded of the air. */
 const PATIENCE_MS = 2000;
 
-/** By the address of the logo; empty while it is being fetched. */
+/** By the width and address of the logo; empty while it is being fetched. */
 const pictures = new Map<string, string>();
 
 /** Logos lie on this desktop, and their addresses mean somebody else's at the hosted service: they go there themselves. */
 export async function withLogos(command: GraphicCommand): Promise<GraphicCommand> {
   const { standardLogoWhiteUrl, standardLogoRgbUrl, ...update } = command;
-  if (!playsIn(update) || !WITH_LOGO.test(update.template)) return update;
-  const [white, rgb] = await Promise.all([standardLogoWhiteUrl, standardLogoRgbUrl].map(pictureOf));
+  const width = desk.get().templates.get(update.template)?.templateDescriptor?.schema?.v_logo_width;
+  if (!playsIn(update) || !width) return update;
+  const addresses = [standardLogoWhiteUrl, standardLogoRgbUrl];
+  const [white, rgb] = await Promise.all(addresses.map((address) => pictureOf(address, width)));
   return { ...update, standardLogoWhiteUrl: white, standardLogoRgbUrl: rgb };
 }
 
 /** A logo that can't be read is no reason to keep the graphic from the team. */
-async function pictureOf(address: unknown): Promise<string | undefined> {
+async function pictureOf(address: unknown, width: number): Promise<string | undefined> {
   if (typeof address !== 'string') return undefined;
-  if (!pictures.has(address)) {
-    pictures.set(address, '');
-    const drawn = draw(address).then(
-      (picture) => void pictures.set(address, picture),
-      () => void pictures.delete(address),
+  const key = `${width} ${address}`;
+  if (!pictures.has(key)) {
+    pictures.set(key, '');
+    const drawn = draw(address, width).then(
+      (picture) => void pictures.set(key, picture),
+      () => void pictures.delete(key),
     );
     await Promise.race([drawn, sleep(PATIENCE_MS)]);
   }
-  return pictures.get(address) || undefined;
+  return pictures.get(key) || undefined;
 }
 
-async function draw(address: string): Promise<string> {
+async function draw(address: string, width: number): Promise<string> {
   const logo = new Image();
   logo.src = address;
   await logo.decode();
-  const scale = Math.min(1, WIDEST / logo.naturalWidth);
+  const scale = Math.min(1, width / logo.naturalWidth);
   const canvas = document.createElement('canvas');
   canvas.width = Math.ceil(logo.naturalWidth * scale);
   canvas.height = Math.ceil(logo.naturalHeight * scale);
