@@ -12,6 +12,7 @@ export function fitText(element: HTMLElement, whole: string) {
   const [room = 0, lines = 1, smallest = 0] = (element.dataset.fit ?? '').split(' ').map(Number);
   element.style.fontSize = '';
   element.dir = directionOf(text);
+  element.lang = KANA.test(text) ? 'ja' : '';
   element.textContent = text;
   element.style.wordBreak = KOREAN.test(text) ? 'keep-all' : '';
   const designed = leaveRoom(element, text);
@@ -30,7 +31,8 @@ export function fitText(element: HTMLElement, whole: string) {
 
 /** More than any plate holds. To measure a script that was pasted into a name takes seconds, in which nothing moves. */
 const MOST_LETTERS = 1500;
-/** Its lines end between words, while Chinese and Japanese ones end anywhere. */
+/** Its lines end between phrases, Korean ones between words, and Chinese ones anywhere. */
+const KANA = /[\p{sc=Hiragana}\p{sc=Katakana}]/u;
 const KOREAN = /\p{sc=Hangul}/u;
 /** Nothing on air is smaller. */
 const SMALLEST = 24;

@@ -260,8 +260,12 @@ function disc(plate: HTMLElement, part: number): Keyframe {
   return { clipPath: `inset(0 ${beyond} ${beyond} 0 round 0 0 ${height}px 0)` };
 }
 
+/** A larger disc on a plate is taken for a flash. */
+const LARGEST_SPARK = 208;
+
 function flood(area: HTMLElement, spark: HTMLElement): number {
-  return area.offsetHeight / spark.offsetHeight;
+  const height = area.offsetHeight;
+  return (area.matches('.full') ? height : Math.min(height, LARGEST_SPARK)) / spark.offsetHeight;
 }
 
 /** Plates that come later say so: `data-after`, in milliseconds. */

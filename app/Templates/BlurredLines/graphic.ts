@@ -5,8 +5,8 @@ import manifest from './BlurredLines.ograf.json';
 import styles from './graphic.css?inline';
 
 const RIB = 64;
-/** Each rib is a lens that shows a wide part of the picture: this much narrower, and turned over. */
-const LENS = 0.3;
+/** Each rib is a lens that shows a wider part of the picture: this much narrower. */
+const LENS = 0.5;
 /** The sun and the light around it, as discs that lie on each other. */
 const SUN = [
   disc(1120, tone(0.1)),
@@ -29,7 +29,7 @@ export default class BlurredLines extends Background {
 
   protected override setOff() {
     for (const [i, sun] of this.all('.sun').entries()) {
-      const seen = (x: number) => RIB / 2 - LENS * (x - (i + 0.5) * RIB);
+      const seen = (x: number) => RIB / 2 + LENS * (x - (i + 0.5) * RIB);
       drift(sun, [seen(330), seen(1590), 97_000, 0.12], [300, 780, 71_000, 0.55]);
     }
   }

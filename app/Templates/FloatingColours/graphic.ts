@@ -5,9 +5,9 @@ import styles from './graphic.css?inline';
 
 /** Between which two places the corner of each sheet drifts, between which angles the sheet turns about it, and how fast. */
 const SHEETS = [
-  { x: [-260, -20], y: [-120, -200], angle: [-16, 18], round: 67_000, at: 0.2 },
-  { x: [2140, 1960], y: [160, 330], angle: [78, 122], round: 83_000, at: 0.5 },
-  { x: [480, 800], y: [1340, 1290], angle: [205, 262], round: 97_000, at: 0.1 },
+  { x: [-260, -20], y: [-120, -200], angle: [-16, 18], round: 67_000, at: 0.7 },
+  { x: [2140, 1960], y: [160, 330], angle: [78, 122], round: 83_000, at: 0.9 },
+  { x: [480, 800], y: [1340, 1290], angle: [205, 262], round: 97_000, at: 0.45 },
 ] as const;
 
 /** Three huge clear quarters that make new tones where they cross, and show the accent where all three do. */
