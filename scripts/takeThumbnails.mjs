@@ -46,7 +46,7 @@ const ON_THE_WAY = {
   SweepEffectRight: 340,
   SweepEffectUp: 340,
   SweepEffectDown: 340,
-  EndCredits: 9500,
+  EndCredits: 10_000,
 };
 
 const built = await mkdtemp(join(tmpdir(), 'torva-thumbnails-'));
