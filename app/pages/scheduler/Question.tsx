@@ -1,8 +1,12 @@
 import { useEffect, useRef } from 'react';
+import type { Booking } from '../../shared/bookings.ts';
 import { opened, stay, yieldToRival } from './opened.ts';
 
+/** What follows from other fields, or isn't in the form. */
+type Unasked = 'id' | 'slot' | 'endDateKey' | 'contentType' | 'productionInfo' | 'updatedAt' | 'updatedByName';
+
 /** What a booking's fields are called. */
-const NAMES: Partial<Record<string, string>> = {
+const NAMES: Record<Exclude<keyof Booking, Unasked>, string> = {
   name: 'title',
   dateKey: 'day',
   startTime: 'time',
@@ -19,7 +23,9 @@ const NAMES: Partial<Record<string, string>> = {
 /** Whatever this page asks stands here, where nothing moves for it. */
 export function Question() {
   const { question, rival, edits } = opened.use((state) => state);
-  const fields = new Set(rival?.fields.filter((field) => field in edits).map((field) => NAMES[field]));
+  const fields = new Set(
+    rival?.fields.filter((field) => field in edits).map((field) => NAMES[field as keyof typeof NAMES]),
+  );
   const news = rival &&
     fields.size > 0 && {
       says: `${rival.name} has changed the ${[...fields].join(' and ')}, too. “Store” replaces that.`,

@@ -52,6 +52,55 @@ const ONE_PER_SLOT = `
   INSERT INTO playlist_hour_schedules (id, date_key, slot, name, playlist_json)
     VALUES (3, '2024-05-01', 14, 'Breakfast', '[1]'), (8, '2024-05-02', 47, 'Late', '[2]');`;
 
+/**
+ * All tables that the first versions lacked, or that are made anew for them, as they were published. This list stays as
+ * it is: only a migration brings such a file what the schema has got since.
+ */
+const PUBLISHED = `
+  CREATE TABLE contacts (id, name, email, message, is_read, created_at);
+  CREATE TABLE friends (id, user_id1, user_id2, status, created_at, updated_at);
+  CREATE TABLE mail_accounts (id, name, email, display_name, reply_to, smtp_host, smtp_port, smtp_secure, smtp_user,
+    smtp_password_encrypted, imap_host, imap_port, imap_secure, imap_user, imap_password_encrypted, imap_mailbox,
+    is_default, is_enabled, last_tested_at, last_sync_at, last_sync_error, synced_mailbox, synced_to, missing_mails,
+    created_by, created_at, updated_at);
+  CREATE TABLE mail_campaign_recipients (id, campaign_id, email, name, status, attempts, provider_message_id, error,
+    unsubscribe_token, sent_at, created_at, updated_at);
+  CREATE TABLE mail_campaigns (id, account_id, template_id, name, subject, html_body, text_body, audience_key, status,
+    total_count, sent_count, failed_count, suppressed_count, waits_for, created_by, started_at, completed_at,
+    created_at, updated_at);
+  CREATE TABLE mail_messages (id, account_id, contact_id, campaign_id, campaign_recipient_id, direction, mailbox,
+    imap_uid, message_id, in_reply_to, references_json, thread_key, from_name, from_email, to_json, cc_json,
+    reply_to_email, subject, text_body, html_body, is_read, status, error, provider_response_json, received_at,
+    sent_at, created_by, created_at);
+  CREATE TABLE mail_microsoft_credentials (account_id, refresh_token_encrypted);
+  CREATE TABLE mail_suppressions (email, reason, source, created_at);
+  CREATE TABLE mail_templates (id, name, subject, html_body, text_body, created_by, created_at, updated_at);
+  CREATE TABLE media_catalog_items (id, media_id, user_id, team_id, team_scope, name, relative_path, absolute_path,
+    virtual_folder, media_type, mime_type, size, duration, width, height, hash, tags, favorite, source, status,
+    modified_at, indexed_at, created_at, updated_at);
+  CREATE TABLE media_catalog_shared_folders (id, scope_key, source_key, folder_path, updated_at);
+  CREATE TABLE media_catalog_shared_items (id, scope_key, team_id, owner_user_id, source_key, source_type,
+    source_name, media_id, name, relative_path, virtual_folder, media_type, mime_type, size, duration, tags, favorite,
+    status, indexed_at, created_at, updated_at);
+  CREATE TABLE oauth_providers (id, user_id, provider, provider_user_id, profile_data, access_token, refresh_token,
+    created_at, updated_at);
+  CREATE TABLE playlist_hour_schedules (id, team_id, user_id, date_key, slot, start_time, end_date_key, end_time,
+    name, content_type, event_status, color, loop, playlist_json, notes, production_info_json, team_roles_json,
+    studio_plan_json, updated_by, created_at, updated_at);
+  CREATE TABLE playlist_scheduler_settings (id, team_id, user_id, fallback_name, fallback_content_type,
+    fallback_color, fallback_playlist_json, updated_by, created_at, updated_at);
+  CREATE TABLE team_invitations (id, team_id, email, role, token, invited_by, created_at, expires_at, accepted_at);
+  CREATE TABLE team_members (id, team_id, user_id, role, joined_at, entered);
+  CREATE TABLE team_settings (id, team_id, setting_key, setting_value, updated_at);
+  CREATE TABLE template_bucket_assignments (id, template_filename, bucket_id, user_id, sort_order, created_at);
+  CREATE TABLE template_buckets (id, name, is_global, user_id, sort_order, is_visible, created_at, updated_at);
+  CREATE TABLE tricaster_media_library_folders (id, team_id, user_id, name, created_at, updated_at);
+  CREATE TABLE user_field_suggestions (id, user_id, template, field_name, suggestion_text, created_at, updated_at);
+  CREATE TABLE user_logos (user_id, logo_type, data, mime_type, updated_at);
+  CREATE TABLE user_recovery_codes (id, user_id, code_hash, expires_at, created_at, used_at);
+  CREATE TABLE user_settings (id, user_id, setting_key, setting_value, updated_at);
+  CREATE INDEX idx_playlist_hour_schedules_team_id_size ON playlist_hour_schedules(team_id, length(notes));`;
+
 function write(name: string, sql: string): string {
   const path = join(folder, name);
   const db = new Database(path);
@@ -155,6 +204,12 @@ test('a file of the first version is brought up to date, and the next start find
   assert.deepEqual(rows(second.db, 'SELECT * FROM users'), before);
   assert.deepEqual(rows(second.db, 'SELECT source_type FROM tricaster_connections'), [{ source_type: 'media_server' }]);
   second.database.close();
+});
+
+test('a published file gets every column and index that came later', () => {
+  const { database, db } = open(write('published.sqlite', PUBLISHED));
+  assert.equal(shape(db), currentShape);
+  database.close();
 });
 
 test('bookings that excluded each other may overlap afterwards', () => {

@@ -1,5 +1,6 @@
 import type { Connection } from './connection.ts';
 import { generateTeamBroadcastTokens } from './repairs.ts';
+import { keptParts } from './schema/kept.ts';
 import { bookingTable } from './schema/rundowns.ts';
 
 interface Addition {
@@ -153,6 +154,7 @@ export function runMigrations(db: Connection): void {
   splitHoursIntoSlots(db);
   for (const addition of bookingAdditions) addColumns(db, addition);
   allowOverlappingBookings(db);
+  dropOutdatedSizes(db);
 }
 
 function addColumns(db: Connection, { table, columns, fill, before, after }: Addition): void {
@@ -165,6 +167,14 @@ function addColumns(db: Connection, { table, columns, fill, before, after }: Add
     if (fill) db.exec(fill);
   })();
   if (after) console.log(`[Database] Migration complete: ${after}`);
+}
+
+/** An index that lacks a newer column would have every text read to count them. It is made anew with the others. */
+function dropOutdatedSizes(db: Connection): void {
+  const made = db.prepare<[string], string>('SELECT sql FROM sqlite_master WHERE name = ?').pluck();
+  for (const { index, definition } of keptParts) {
+    if (made.get(index) !== `CREATE INDEX ${definition}`) db.exec(`DROP INDEX IF EXISTS ${index}`);
+  }
 }
 
 function splitHoursIntoSlots(db: Connection): void {

@@ -60,7 +60,7 @@ export interface Scene {
   /** The group whose timeline a key of this window has started since. */
   started: string | null;
   aim: Aim;
-  /** When rows last went out. */
+  /** When rows last went out, as the server told it: what this window is taking out isn't among them yet. */
   played: Readonly<Record<string, number>>;
   /** Null until they have been read. */
   switchers: readonly { id: number; name: string }[] | null;

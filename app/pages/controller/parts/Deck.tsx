@@ -9,48 +9,50 @@ import { cut, switcher, useBuilding } from '../state/devices/switcher.ts';
 import { breakable } from './breakable.ts';
 import { useHold } from './useHold.ts';
 
+type Part = 'play' | 'send' | 'clear';
+
 interface Key {
   title: string;
   /** How long a pointer stays on it before it acts. */
   hold: number;
 }
 
-const KEYS: Record<keyof DeckState, Key> = {
-  in: { title: 'In', hold: HOLD_MS },
-  out: { title: 'Out', hold: HOLD_MS },
-  next: { title: 'Next', hold: HOLD_MS },
-  send: { title: 'Send change', hold: HOLD_MS },
-  clear: { title: 'Clear all', hold: CLEAR_HOLD_MS },
+/** In the order in which they stand in their part of the row. */
+const KEYS: Record<keyof DeckState, Key & { part: Part }> = {
+  in: { part: 'play', title: 'In', hold: HOLD_MS },
+  out: { part: 'play', title: 'Out', hold: HOLD_MS },
+  next: { part: 'play', title: 'Next', hold: HOLD_MS },
+  send: { part: 'send', title: 'Send change', hold: HOLD_MS },
+  clear: { part: 'clear', title: 'Clear all', hold: CLEAR_HOLD_MS },
 };
+const NAMES = Object.keys(KEYS) as (keyof DeckState)[];
 
 /** The keys that change the air, with what each would do now. */
 export function Deck({ clearHeld }: { clearHeld: boolean }) {
   const deck = deckOf(atHand(desk.use((all) => all)));
   const hasSwitcher = switcher.use(({ current }) => current !== null);
-  const cap = (name: keyof DeckState, title = KEYS[name].title) => (
-    <Cap
-      cap={AIR_KEYS[name]}
-      title={title}
-      hold={KEYS[name].hold}
-      does={deck[name]}
-      act={() => press(name)}
-      held={name === 'clear' && clearHeld}
-    />
-  );
+  const caps = (part: Part) =>
+    NAMES.filter((name) => KEYS[name].part === part).map((name) => (
+      <Cap
+        key={name}
+        cap={AIR_KEYS[name]}
+        title={name === 'send' && hasSwitcher ? 'Send' : KEYS[name].title}
+        hold={KEYS[name].hold}
+        does={deck[name]}
+        act={() => press(name)}
+        held={name === 'clear' && clearHeld}
+      />
+    ));
   return (
     <>
-      <div className="deck play">
-        {cap('in')}
-        {cap('out')}
-        {cap('next')}
-      </div>
+      <div className="deck play">{caps('play')}</div>
       <div className="deck send">
-        {cap('send', hasSwitcher ? 'Send' : undefined)}
+        {caps('send')}
         {hasSwitcher && <CutCap />}
       </div>
       <div className="deck clear">
         <span />
-        {cap('clear')}
+        {caps('clear')}
       </div>
     </>
   );
