@@ -18,6 +18,9 @@ export interface ManifestPlace {
   resourceRoot?: string;
 }
 
+export const SCHEMA_SITE = 'https://ograf.ebu.io/v1/specification/json-schemas/';
+export const OGRAF_V1_SCHEMA_URL = `${SCHEMA_SITE}graphics/schema.json`;
+
 const REQUIRED_MANIFEST_FIELDS = ['$schema', 'id', 'name', 'main', 'supportsRealTime', 'supportsNonRealTime'];
 const STANDARD_MANIFEST_FIELDS = new Set([
   ...REQUIRED_MANIFEST_FIELDS,
@@ -40,10 +43,10 @@ const error = (rule: string, path: string, message: string) => issue('error', `m
 const isFilledText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
 
 /** What is wrong with a manifest as such, the module's text left aside. */
-export function manifestIssues(manifest: unknown, schemaUrl: string, place: ManifestPlace): ValidationIssue[] {
+export function manifestIssues(manifest: unknown, place: ManifestPlace): ValidationIssue[] {
   if (!isRecord(manifest)) return [error('not_object', '/', 'Manifest must be a JSON object.')];
   return [
-    ...keyIssues(manifest, schemaUrl),
+    ...keyIssues(manifest),
     ...identityIssues(manifest),
     ...mainIssues(manifest.main, place.resourceRoot),
     ...renderModeIssues(manifest),
@@ -54,12 +57,12 @@ export function manifestIssues(manifest: unknown, schemaUrl: string, place: Mani
   ];
 }
 
-function keyIssues(manifest: Record<string, unknown>, schemaUrl: string): ValidationIssue[] {
+function keyIssues(manifest: Record<string, unknown>): ValidationIssue[] {
   const issues = REQUIRED_MANIFEST_FIELDS.filter((field) => !Object.hasOwn(manifest, field)).map((field) =>
     error('required', `/${field}`, `Missing required manifest field "${field}".`),
   );
-  if (manifest.$schema !== schemaUrl) {
-    issues.push(error('schema_url', '/$schema', `Manifest $schema must be "${schemaUrl}".`));
+  if (manifest.$schema !== OGRAF_V1_SCHEMA_URL) {
+    issues.push(error('schema_url', '/$schema', `Manifest $schema must be "${OGRAF_V1_SCHEMA_URL}".`));
   }
   for (const key of Object.keys(manifest)) {
     if (STANDARD_MANIFEST_FIELDS.has(key) || key.startsWith('v_')) continue;

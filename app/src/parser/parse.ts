@@ -9,6 +9,6 @@ const parser = new ParserProcess<Tasks>(new URL('./parser-process.ts', import.me
 export function parse<Name extends keyof Tasks>(
   task: Name,
   ...input: Parameters<Tasks[Name]>
-): Promise<ReturnType<Tasks[Name]>> {
-  return parser.parse(task, ...input) as Promise<ReturnType<Tasks[Name]>>;
+): Promise<Awaited<ReturnType<Tasks[Name]>>> {
+  return parser.parse(task, ...input);
 }

@@ -1,14 +1,10 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { SchemaOptions } from '../../ograf/OfficialSchema.ts';
 import { entriesOf, filesBelow } from '../../utils/files/filesBelow.ts';
 import { isRecord } from '../../utils/looseValues.ts';
-import {
-  OGRAF_V1_SCHEMA_URL,
-  type OgrafValidationService,
-  type SchemaOptions,
-  type ValidationReport,
-} from './OgrafValidationService.ts';
+import { OGRAF_V1_SCHEMA_URL, type OgrafValidationService, type ValidationReport } from './OgrafValidationService.ts';
 import { type ArchiveEntry, type ArchiveLimits, checkEntries, isJunk, unpackTemplate } from './packageArchive.ts';
 
 export type PackageMode = 'ograf-v1' | 'torva-legacy' | 'invalid';
@@ -19,7 +15,8 @@ export interface PackageInspection {
   /** The folder with the package's content: the one folder that wraps everything, or the staging folder. */
   contentRoot: string;
   mode: PackageMode;
-  reports: ValidationReport[];
+  /** Without the manifests themselves: thousands of them would fill the memory. */
+  reports: Omit<ValidationReport, 'manifest'>[];
   manifestPaths: string[];
   htmlPaths: string[];
   packageIssues: string[];
@@ -61,17 +58,20 @@ export class OgrafPackageService {
     const files = await filesBelow(contentRoot, isJunk);
     const manifestPaths = files.filter((path) => path.endsWith('.ograf.json'));
     const htmlPaths = files.filter((path) => path.endsWith('.html'));
-    const reports: ValidationReport[] = [];
-    for (const path of manifestPaths) reports.push(await this.validation.validatePackage(path, options));
-
-    const claimsOgraf = reports.some(({ manifest }) => isRecord(manifest) && manifest.$schema === OGRAF_V1_SCHEMA_URL);
+    const reports: PackageInspection['reports'] = [];
+    let claimsOgraf = false;
+    for (const path of manifestPaths) {
+      const { manifest, ...report } = await this.validation.validatePackage(path, options);
+      reports.push(report);
+      claimsOgraf ||= isRecord(manifest) && manifest.$schema === OGRAF_V1_SCHEMA_URL;
+    }
     const mode = modeOf(claimsOgraf, reports, htmlPaths.length > 0);
     const packageIssues = mode === 'invalid' ? [claimsOgraf ? BROKEN_PROMISE : NO_TEMPLATE] : [];
     return { contentRoot, mode, reports, manifestPaths, htmlPaths, packageIssues };
   }
 }
 
-function modeOf(claimsOgraf: boolean, reports: ValidationReport[], hasPages: boolean): PackageMode {
+function modeOf(claimsOgraf: boolean, reports: PackageInspection['reports'], hasPages: boolean): PackageMode {
   if (claimsOgraf) return reports.every(({ strict }) => strict) ? 'ograf-v1' : 'invalid';
   return hasPages ? 'torva-legacy' : 'invalid';
 }

@@ -88,34 +88,10 @@ test('a module must default-export an element with every method of its render mo
   assert.deepEqual(await without(MANIFEST, bundled), []);
 });
 
-test('the official schema is held against manifests that claim it, and is best effort', async () => {
+test('the official schema is held against manifests that claim it', async () => {
   const faulty = graphic({ ...MANIFEST, schema: { type: 'object', properties: { name: { type: 'text' } } } });
   const report = await service.validatePackage(faulty);
   assert.ok(report.issues.some(({ code, path }) => code === 'schema.enum' && path === '/schema/properties/name/type'));
-
-  let requests = 0;
-  const unreachable = new OgrafValidationService({
-    fetchImpl: async () => {
-      requests += 1;
-      throw new Error('no route');
-    },
-  });
-  const path = graphic(MANIFEST);
-  const [relaxed, required] = [
-    await unreachable.validatePackage(path),
-    await unreachable.validatePackage(path, { requireOfficialSchema: true }),
-  ];
-  assert.deepEqual([relaxed.valid, required.valid, requests], [true, false, 2]);
-  assert.deepEqual(relaxed.issues, [
-    {
-      level: 'warning',
-      code: 'schema.unavailable',
-      path: '/$schema',
-      message: 'Official OGRAPH schema validation was unavailable: no route',
-    },
-  ]);
-  await unreachable.validatePackage(graphic({ ...MANIFEST, $schema: 'https://elsewhere.test/schema.json' }));
-  assert.equal(requests, 2);
 });
 
 test('a manifest that is no JSON is one issue', async () => {

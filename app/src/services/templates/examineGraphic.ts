@@ -2,6 +2,7 @@ import { statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { manifestIssues, type ValidationIssue } from '../../ograf/manifestRules.ts';
 import { moduleIssues } from '../../ograf/moduleRules.ts';
+import { OfficialSchema, type SchemaOptions } from '../../ograf/OfficialSchema.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { readForeignJson } from '../../utils/files/onDisk.ts';
 import { inside } from '../../utils/files/paths.ts';
@@ -18,8 +19,13 @@ export interface Examined {
   stamp: string;
 }
 
+/** One manifest has room for twenty thousand, and every list of templates would carry them. */
+const MOST_ISSUES = 100;
+
+const officialSchema = new OfficialSchema();
+
 /** Reads both files, and a module may have megabytes: this is work for the parser. */
-export function examineGraphic(path: string, schemaUrl: string): Examined {
+export async function examineGraphic(path: string, schema: SchemaOptions): Promise<Examined> {
   const before = stampOf(path);
   let manifest: unknown;
   try {
@@ -31,7 +37,8 @@ export function examineGraphic(path: string, schemaUrl: string): Examined {
   const main = mainOf(manifest);
   const modulePath = main === null ? null : inside(place.resourceRoot, main);
   const stamp = before + stampOf(modulePath);
-  const issues = [...manifestIssues(manifest, schemaUrl, place), ...moduleIssues(manifest, place.resourceRoot)];
+  const own = [...manifestIssues(manifest, place), ...moduleIssues(manifest, place.resourceRoot)];
+  const issues = [...own.slice(0, MOST_ISSUES), ...(await officialSchema.issuesOf(manifest, schema))];
   return { manifest, issues, modulePath, stamp };
 }
 
