@@ -37,10 +37,19 @@ test('local addresses are known in every form', () => {
   const local6 = ['::', '::1', 'fc00::1', 'fdff::1', 'fe80::1%eth0', 'febf::1', '::ffff:10.0.0.1', '::ffff:7f00:1'];
   const own = Object.values(networkInterfaces()).flatMap((entries) => entries?.map(({ address }) => address) ?? []);
   const handsOutCredentials = ['100.64.0.1', '100.100.100.200', '192.0.0.192'];
+  const behindVpn = ['198.18.0.1', '198.19.255.254'];
   const dressed = ['2002:a00:1::', '64:ff9b::a00:1', '64:ff9b::7f00:1'];
-  for (const address of [...local, ...local6, ...handsOutCredentials, ...dressed, ...own])
+  for (const address of [...local, ...local6, ...handsOutCredentials, ...behindVpn, ...dressed, ...own])
     assert.ok(isLocalAddress(address), address);
-  for (const address of ['172.32.0.1', '8.8.8.8', '2001:db8::1', 'fec0::1', '::ffff:8.8.8.8', '64:ff9b::808:808']) {
+  for (const address of [
+    '172.32.0.1',
+    '198.20.0.1',
+    '8.8.8.8',
+    '2001:db8::1',
+    'fec0::1',
+    '::ffff:8.8.8.8',
+    '64:ff9b::808:808',
+  ]) {
     assert.ok(!isLocalAddress(address), address);
   }
 });

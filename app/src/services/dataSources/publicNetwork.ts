@@ -4,10 +4,14 @@ import { isDesktopRuntime } from '../../config/runtime.ts';
 import { hostOf } from '../../utils/web/hostOf.ts';
 import { isOwnAddress } from '../../utils/web/ownAddress.ts';
 
-/** Desktops reach their VPN in the first of these; on some clouds both hand out a machine's credentials. */
+/**
+ * Desktops reach their VPN in the first of these, and behind some they find every name in the last; on some clouds the
+ * first two hand out a machine's credentials.
+ */
 const HOSTED_NETWORKS = [
   ['100.64.0.0', 10, 'ipv4'],
   ['192.0.0.0', 24, 'ipv4'],
+  ['198.18.0.0', 15, 'ipv4'],
 ] as const;
 const LOCAL = new BlockList();
 const LOCAL_NETWORKS = [
