@@ -239,3 +239,11 @@ test('an export that is cancelled, broken off or impossible says so and leaves n
   const frames = readdirSync(tmpdir()).filter((name) => name.startsWith('torva-frames-'));
   assert.deepEqual(frames, []);
 });
+
+test('on the hosted service a film ends after an hour, and says why', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const onProgress = ({ phase }: ExportProgress) => phase === 'rendering' && t.mock.timers.tick(60 * 60_000);
+  const film = recorder.record({ ...small, template: SCRIPTED, onProgress });
+  await assert.rejects(film, /not ready within an hour: its graphic takes too long/);
+  assert.equal(recorder.underWay, 0, 'the next one begins');
+});

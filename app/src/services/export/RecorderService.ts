@@ -10,6 +10,10 @@ import { runExport } from './runExport.ts';
 /** A desktop takes whoever calls it by its own name, from its own computer, for its operator. */
 const STRANGERS_HOST = isDesktopRuntime() ? 'film.localhost' : 'localhost';
 
+/** Ours take minutes. An uploaded graphic can need as long for one picture, and the films of all others wait meanwhile. */
+const LONGEST_MS = 60 * 60_000;
+const TOO_LONG = 'The film was not ready within an hour: its graphic takes too long for each picture';
+
 /** Turns graphics into films, one at a time; accounts take turns. */
 export class RecorderService {
   private readonly queue = new FairQueue({ atOnce: 1, ofOne: Infinity, ofAll: Infinity });
@@ -44,9 +48,29 @@ export class RecorderService {
         if (signal?.aborted) return;
         const strangersHost = film.isOperators ? undefined : STRANGERS_HOST;
         const order = { ...film, port: this.port(), exportsFolder: this.folder, strangersHost };
-        resolve(await runExport(order, { signal, onProgress }));
+        const make = (signal?: AbortSignal) => runExport(order, { signal, onProgress });
+        resolve(await (isHosted ? withinAnHour(make, signal) : make(signal)));
       };
       this.queue.run(String(film.account), begin).catch(reject);
     });
+  }
+}
+
+async function withinAnHour(make: (signal: AbortSignal) => Promise<string>, signal?: AbortSignal): Promise<string> {
+  const end = new AbortController();
+  const cancel = () => end.abort();
+  signal?.addEventListener('abort', cancel, { once: true });
+  let isLate = false;
+  const timer = setTimeout(() => {
+    isLate = true;
+    end.abort();
+  }, LONGEST_MS);
+  try {
+    return await make(end.signal);
+  } catch (error) {
+    throw isLate ? new Error(TOO_LONG, { cause: error }) : error;
+  } finally {
+    clearTimeout(timer);
+    signal?.removeEventListener('abort', cancel);
   }
 }
