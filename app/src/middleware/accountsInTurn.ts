@@ -3,7 +3,7 @@ import type { RequestHandler } from 'express';
 import { isDesktopRuntime } from '../config/index.ts';
 import { FairQueue } from '../utils/turns/FairQueue.ts';
 import { SerialQueue } from '../utils/turns/SerialQueue.ts';
-import { countedAs } from '../utils/web/countedAs.ts';
+import { callerInTurn } from '../utils/web/countedAs.ts';
 
 const accounts = new SerialQueue();
 const line = new FairQueue({ atOnce: 1, ofOne: Infinity, ofAll: Infinity });
@@ -32,7 +32,7 @@ export const accountsInTurn: RequestHandler = (request, response, next) => {
     void setImmediate().then(() => json.call(response, answer));
     return response;
   };
-  const account = String(request.user?.id ?? countedAs(request));
+  const account = callerInTurn(request);
   void accounts.run(account, async () => {
     const taken = await line.run(account, () => inTurnsOfTheirOwn(next));
     if (taken > SHORT_MS) await pause(2 * taken);

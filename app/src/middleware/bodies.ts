@@ -3,9 +3,8 @@ import { messageOf, refusal } from '../utils/errors.ts';
 import { parseForeignJson } from '../utils/looseValues.ts';
 import { FairQueue } from '../utils/turns/FairQueue.ts';
 import { inTurn } from '../utils/turns/inTurn.ts';
-import { SerialQueue } from '../utils/turns/SerialQueue.ts';
 import { takeTurn } from '../utils/turns/takeTurn.ts';
-import { countedAs } from '../utils/web/countedAs.ts';
+import { callerInTurn, countedAs } from '../utils/web/countedAs.ts';
 import { parseLongJson } from '../utils/web/parseLongJson.ts';
 import { readInLine } from './strangersInLine.ts';
 
@@ -71,28 +70,28 @@ export const letStrangersWait: RequestHandler = (request, _response, next) => {
 
 /** Stands before everything that an account's request costs. */
 export const letAccountsTakeTurns: RequestHandler = (request, _response, next) => {
-  if (request.isKnown) takeTurn(String(request.user?.id ?? countedAs(request)), next);
+  if (request.isKnown) takeTurn(callerInTurn(request), next);
   else next();
 };
 
-/** Several long bodies at once would still hold up everything else. */
-const longOnes = new SerialQueue();
+/** Several long bodies at once would still hold up everything else. Who brings many waits for his own. */
+const longOnes = new FairQueue({ atOnce: 1, ofOne: Infinity, ofAll: Infinity });
 
 export const parseJsonBody: RequestHandler = async (request, _response, next) => {
   const { body } = request;
   if (!Buffer.isBuffer(body)) return next();
   const { values } = request.isKnown ? FOR_ACCOUNTS : FOR_STRANGERS;
-  request.body = await bodyFrom(body, values);
+  request.body = await bodyFrom(body, values, callerInTurn(request));
   next();
 };
 
-async function bodyFrom(json: Buffer, values: number): Promise<object> {
+async function bodyFrom(json: Buffer, values: number, caller: string): Promise<object> {
   if (json.length === 0) return {};
   try {
     const body =
       json.length <= MIB
         ? parseForeignJson(json.toString(), values)
-        : await longOnes.run('', () => parseLongJson(json, values));
+        : await longOnes.run(caller, () => parseLongJson(json, values));
     if (typeof body === 'object' && body !== null) return body;
   } catch (error) {
     throw refusal(messageOf(error));

@@ -50,6 +50,21 @@ test('the saved rundown follows the desk, palette included, and comes back whole
   assert.equal(onDesk(), 'one two');
 });
 
+test('a name is refused before anybody looks at its millions of letters, and whatever is kept can be opened', () => {
+  const refused = { statusCode: 400, message: /at most 1000 letters/ };
+  for (const length of [1001, 33_000_000]) {
+    const name = '<'.repeat(length);
+    assert.throws(() => open.saveAs(user, name, false), refused);
+    assert.throws(() => saved.savePlaylist(user, `${name}.json`, []), refused);
+    assert.throws(() => saved.loadPlaylist(user, name), refused);
+  }
+  open.saveAs(user, 'é'.repeat(1000), false);
+  open.open(user, null);
+  assert.throws(() => open.saveAs(user, 'è'.repeat(1000), false), refused, 'with its number');
+  open.open(user, files()[0]!);
+  assert.equal(open.desk(user).file, files()[0]);
+});
+
 test('a row plays as it stands on the desk, whatever its copies in saved rundowns say', () => {
   type('input 1');
   open.saveAs(user, 'Monday', false);

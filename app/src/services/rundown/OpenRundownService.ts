@@ -4,7 +4,7 @@ import { OpenRundownRepository } from '../../repositories/rundown/OpenRundownRep
 import { PlaylistRepository } from '../../repositories/rundown/PlaylistRepository.ts';
 import { refusal } from '../../utils/errors.ts';
 import { isRecord, recordFromJson } from '../../utils/looseValues.ts';
-import { fileOf, firstFree, plainLetters, rundownNameOf, WORKING_RUNDOWN } from './fileNames.ts';
+import { fileOf, firstFree, plainLetters, refuseLongName, rundownNameOf, WORKING_RUNDOWN } from './fileNames.ts';
 import type { PlaylistService } from './PlaylistService.ts';
 import type { ProjectService } from './ProjectService.ts';
 import type { RowRequest } from './rowRequest.ts';
@@ -191,9 +191,12 @@ export class OpenRundownService {
 
   /** A title and a file that no other rundown has: "Café" and "Cafè" are two. */
   private named(userId: number, desk: OpenRundown, wanted: string): OpenRundown & { file: string } {
-    const files = this.files(userId);
-    const title = firstFree(wanted, (each) => files.some((file) => titleOf(file, desk.titles) === each));
-    const file = fileOf(firstFree(plainLetters(title), (each) => files.includes(fileOf(each))));
+    const files = new Set(this.files(userId));
+    const titles = new Set([...files].map((file) => titleOf(file, desk.titles)));
+    const title = firstFree(wanted, (each) => titles.has(each));
+    const free = firstFree(plainLetters(title), (each) => files.has(fileOf(each)));
+    const file = fileOf(free);
+    refuseLongName(file); // its number may have made it so
     return { ...desk, file, titles: { ...desk.titles, [file]: title } };
   }
 

@@ -20,7 +20,19 @@ export function rundownNameOf(filename: string): string {
 /** How a rundown is listed. */
 export const fileOf = (name: string) => `${name}.json`;
 
-export const plainLetters = (text: string) => text.replace(/[^A-Za-z0-9._ -]/g, '_');
+const LONGEST_NAME = 1000;
+
+/** Every letter of a name is looked at, and a request has room for millions. */
+export function refuseLongName(name: string): void {
+  const extension = /\.json$/i.exec(name.slice(-5))?.[0] ?? '';
+  if (name.length - extension.length > LONGEST_NAME)
+    throw refusal(`The name of a rundown can have at most ${LONGEST_NAME} letters`);
+}
+
+export function plainLetters(text: string): string {
+  refuseLongName(text);
+  return text.replace(/[^A-Za-z0-9._ -]/g, '_');
+}
 
 /** The name itself, or else with the first number that nobody has. */
 export function firstFree(name: string, isTaken: (name: string) => boolean): string {
@@ -32,5 +44,6 @@ export function firstFree(name: string, isTaken: (name: string) => boolean): str
 
 function plainName(filename: unknown): string {
   if (typeof filename !== 'string') throw refusal('The file name must be a string');
+  refuseLongName(filename);
   return plainLetters(basename(filename));
 }

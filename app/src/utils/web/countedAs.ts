@@ -11,3 +11,7 @@ export function countedAs({ ip = '' }: { ip?: string | undefined }): string {
   const network = [...before, ...zeros, ...(after ?? [])].slice(0, 4);
   return network.map((group) => Number.parseInt(group, 16).toString(16)).join(':');
 }
+
+/** By whom requests take turns: by their account, or else by their address. */
+export const callerInTurn = (request: { user?: { id: number } | undefined; ip?: string | undefined }): string =>
+  String(request.user?.id ?? countedAs(request));

@@ -25,3 +25,10 @@ test('what is no JSON, or too much of it, is refused', async () => {
   for (const text of broken) await assert.rejects(parseLongJson(Buffer.from(text), 1_000_000), SyntaxError);
   await assert.rejects(parseLongJson(Buffer.from(json), 5000), /too many values/);
 });
+
+test('what can be read in one go only is refused when that would take long', async () => {
+  const names = Array.from({ length: 110_000 }, (_, index) => [`name${index}`, 0]);
+  for (const body of [Object.fromEntries(names), { list: [Object.fromEntries(names)] }]) {
+    await assert.rejects(parseLongJson(Buffer.from(JSON.stringify(body)), 1_000_000), /too many values/);
+  }
+});

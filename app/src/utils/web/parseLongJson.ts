@@ -23,7 +23,8 @@ export async function parseLongJson(json: Buffer, mostValues: number): Promise<u
     end = cuts.at(-1)!;
   }
   rest += json.toString('utf8', end);
-  const value = parseForeignJson(rest, mostValues);
+  // What no slice has is parsed in one go, and has as much as a slice may.
+  const value = parseForeignJson(rest);
   let room = mostValues;
   for (const list of Object.values(value ?? {})) {
     if (!Array.isArray(list) || list[0] !== mark) continue;
