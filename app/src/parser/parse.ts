@@ -2,13 +2,18 @@ import { ParserProcess } from './ParserProcess.ts';
 import type { tasks } from './tasks.ts';
 
 type Tasks = typeof tasks;
-
-const parser = new ParserProcess<Tasks>(new URL('./parser-process.ts', import.meta.url), 5000);
-
-/** Reads what devices, media servers and data sources answer, and graphics of other people. */
-export function parse<Name extends keyof Tasks>(
+type Parse = <Name extends keyof Tasks>(
   task: Name,
   ...input: Parameters<Tasks[Name]>
-): Promise<Awaited<ReturnType<Tasks[Name]>>> {
-  return parser.parse(task, ...input);
+) => Promise<Awaited<ReturnType<Tasks[Name]>>>;
+
+function newParser(): Parse {
+  const parser = new ParserProcess<Tasks>(new URL('./parser-process.ts', import.meta.url), 5000);
+  return (task, ...input) => parser.parse(task, ...input);
 }
+
+/** Reads what devices, media servers and data sources answer, and graphics of other people. */
+export const parse = newParser();
+
+/** Reads packages on their way in. One can hold thousands of graphics, and nothing else waits for them. */
+export const parseUpload = newParser();

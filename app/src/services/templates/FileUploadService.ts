@@ -16,7 +16,12 @@ import type { AccountFolders } from './AccountFolders.ts';
 import { findCustomTemplate, finishInterrupted, placeTemplate, removeTemplate, taken } from './customTemplates.ts';
 import { PLACEMENT_FILE } from './folderSettings.ts';
 import type { OgrafCatalogService } from './OgrafCatalogService.ts';
-import type { OgrafPackageService, PackageInspection, PackageMode } from './OgrafPackageService.ts';
+import {
+  type OgrafPackageService,
+  type PackageInspection,
+  type PackageMode,
+  SHOWN_FAULTS,
+} from './OgrafPackageService.ts';
 import { whyUnlisted } from './templateFolders.ts';
 import { readLoosely } from './templateMetadata.ts';
 import { deleteFont, type FontEntry, listFonts, saveFont } from './userFonts.ts';
@@ -31,7 +36,6 @@ export interface TemplateUploadResult {
   graphics: Partial<TemplateDescriptor>[];
 }
 
-const SHOWN_ISSUES = 8;
 const GUESTS_ROOM = 50 * 1024 * 1024;
 /** An empty file takes its place in every list. */
 const LEAST_ROOM = 100 * 1024;
@@ -194,6 +198,6 @@ const asGraphic = (descriptor: AnyDescriptor | undefined) => descriptor as Parti
 
 function refusalOf({ packageIssues, reports }: PackageInspection): string {
   const errors = reports.flatMap(({ issues }) => issues).filter(({ level }) => level === 'error');
-  const told = errors.slice(0, SHOWN_ISSUES).map(({ path, message }: ValidationIssue) => `${path || '/'}: ${message}`);
+  const told = errors.slice(0, SHOWN_FAULTS).map(({ path, message }: ValidationIssue) => `${path || '/'}: ${message}`);
   return [...packageIssues, ...told].join(' ');
 }

@@ -73,6 +73,14 @@ test('a package is what its manifests and pages make it', async () => {
   }
 });
 
+test('of thousands of broken graphics so many are looked at as anybody is told of', async () => {
+  const data = graphicManifest({ main: 'missing.mjs' });
+  const broken = Array.from({ length: 20 }, (_, index) => ({ name: `${index}.ograf.json`, data }));
+  const inspection = await service.inspectBuffer(rawZip(broken));
+  assert.deepEqual([inspection.mode, inspection.reports.length], ['invalid', 8]);
+  await inspection.cleanup();
+});
+
 test('names in other alphabets are kept, also where the packer doesn’t say that they are UTF-8', async () => {
   const module = 'Графика für 放送.mjs';
   const inspection = await service.inspectBuffer(

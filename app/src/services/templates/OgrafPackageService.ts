@@ -7,6 +7,9 @@ import { isRecord } from '../../utils/looseValues.ts';
 import { OGRAF_V1_SCHEMA_URL, type OgrafValidationService, type ValidationReport } from './OgrafValidationService.ts';
 import { type ArchiveEntry, type ArchiveLimits, checkEntries, isJunk, unpackTemplate } from './packageArchive.ts';
 
+/** Whoever brings a package is told of so many. */
+export const SHOWN_FAULTS = 8;
+
 export type PackageMode = 'ograf-v1' | 'torva-legacy' | 'invalid';
 
 /** What an uploaded package holds. Whoever asked for it calls `cleanup` in the end. */
@@ -15,7 +18,7 @@ export interface PackageInspection {
   /** The folder with the package's content: the one folder that wraps everything, or the staging folder. */
   contentRoot: string;
   mode: PackageMode;
-  /** Without the manifests themselves: thousands of them would fill the memory. */
+  /** Without the manifests themselves: thousands of them would fill the memory. Those after the last fault shown are left out. */
   reports: Omit<ValidationReport, 'manifest'>[];
   manifestPaths: string[];
   htmlPaths: string[];
@@ -60,9 +63,12 @@ export class OgrafPackageService {
     const htmlPaths = files.filter((path) => path.endsWith('.html'));
     const reports: PackageInspection['reports'] = [];
     let claimsOgraf = false;
+    let faults = 0;
     for (const path of manifestPaths) {
+      if (claimsOgraf && faults >= SHOWN_FAULTS) break; // it is refused, and nobody is told of more
       const { manifest, ...report } = await this.validation.validatePackage(path, options);
       reports.push(report);
+      faults += report.issues.filter(({ level }) => level === 'error').length;
       claimsOgraf ||= isRecord(manifest) && manifest.$schema === OGRAF_V1_SCHEMA_URL;
     }
     const mode = modeOf(claimsOgraf, reports, htmlPaths.length > 0);

@@ -2,7 +2,7 @@ import { dirname, resolve } from 'node:path';
 import { issue, type ManifestPlace, manifestIssues, type ValidationIssue } from '../../ograf/manifestRules.ts';
 import { moduleIssues } from '../../ograf/moduleRules.ts';
 import type { SchemaOptions } from '../../ograf/OfficialSchema.ts';
-import { parse } from '../../parser/parse.ts';
+import { parse, parseUpload } from '../../parser/parse.ts';
 import type { ServiceError } from '../../utils/errors.ts';
 import { readForeignJson } from '../../utils/files/onDisk.ts';
 import { type Examined, stampOf, unreadable } from './examineGraphic.ts';
@@ -24,16 +24,9 @@ export class OgrafValidationService {
     return readForeignJson(manifestPath);
   }
 
-  /**
-   * A manifest with its structure and its module checked, and held against the official schema where that is asked for,
-   * away from the loop. Fails only where nothing can be read now.
-   */
-  async examine(manifestPath: string, schema: SchemaOptions = { officialSchema: false }): Promise<Examined> {
-    const stamp = stampOf(manifestPath);
-    return parse('graphic', manifestPath, schema).catch((error) => {
-      if ((error as ServiceError).statusCode === 503) throw error;
-      return unreadable(stamp, error);
-    });
+  /** A manifest with its structure and its module checked, away from the loop. Fails only where nothing can be read now. */
+  examine(manifestPath: string): Promise<Examined> {
+    return examinedBy(parse, manifestPath, { officialSchema: false });
   }
 
   validateManifestStructure(manifest: unknown, place: ManifestPlace = {}): ValidationIssue[] {
@@ -44,12 +37,21 @@ export class OgrafValidationService {
     return moduleIssues(manifest, resourceRootOf(place));
   }
 
+  /** The same of a graphic that somebody brings, official schema included. */
   async validatePackage(manifestPath: string, options: SchemaOptions = {}): Promise<ValidationReport> {
     const path = resolve(manifestPath);
-    const { manifest, issues, fault } = await this.examine(path, options);
+    const { manifest, issues, fault } = await examinedBy(parseUpload, path, options);
     if (fault !== undefined) return reportOf(path, null, [issue('error', 'manifest.parse', '/', fault)]);
     return reportOf(path, manifest, issues);
   }
+}
+
+async function examinedBy(read: typeof parse, manifestPath: string, schema: SchemaOptions): Promise<Examined> {
+  const stamp = stampOf(manifestPath);
+  return read('graphic', manifestPath, schema).catch((error) => {
+    if ((error as ServiceError).statusCode === 503) throw error;
+    return unreadable(stamp, error);
+  });
 }
 
 function resourceRootOf({ manifestPath, resourceRoot }: ManifestPlace): string | undefined {
