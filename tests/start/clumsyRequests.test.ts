@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { request } from 'node:http';
 import { after, before, test } from 'node:test';
 import { postJson, registerAccount, type TestAccount } from '../support/accounts.ts';
 import { startTestServer, type TestServer } from '../support/startTestServer.ts';
@@ -86,6 +88,30 @@ test('strangers may send little, whoever has an account as much as the system ne
   for (const [body, headers, status] of cases) {
     assert.equal((await postJson(`${server.url}/api/update`, body, headers)).status, status);
   }
+});
+
+test('an account that sends much at once waits for itself, and nobody else does', async () => {
+  const bob = await registerAccount(server.url, 'bob@example.com');
+  const body = JSON.stringify({ f0: 'x'.repeat(20_000) });
+  const begin = ({ headers }: TestAccount) => {
+    const json = { 'Content-Type': 'application/json', 'Content-Length': body.length, Expect: '100-continue' };
+    const begun = request(`${server.url}/api/update`, { method: 'POST', headers: { ...headers, ...json } });
+    begun.on('error', () => {}).write(body.slice(0, 10_000));
+    return begun;
+  };
+  const half = Array.from({ length: 5 }, () => begin(ann));
+  await Promise.all(half.map((begun) => once(begun, 'continue')));
+  const next = begin(ann);
+  let isAnswered = false;
+  const answered = once(next, 'response').then(() => {
+    isAnswered = true;
+  });
+  next.end(body.slice(10_000));
+  assert.equal((await postJson(`${server.url}/api/update`, JSON.parse(body), bob.headers)).status, 200);
+  assert.equal(isAnswered, false);
+  half.pop()!.destroy();
+  await answered;
+  for (const begun of half) begun.destroy();
 });
 
 test('an upload whose form is broken is refused in words', async () => {

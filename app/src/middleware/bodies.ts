@@ -6,6 +6,7 @@ import { inTurn } from '../utils/turns/inTurn.ts';
 import { takeTurn } from '../utils/turns/takeTurn.ts';
 import { callerInTurn, countedAs } from '../utils/web/countedAs.ts';
 import { parseLongJson } from '../utils/web/parseLongJson.ts';
+import { inOwnLine, inOwnLineUntilAnswered, takeWith, unlessSilent } from './ownLine.ts';
 import { readInLine } from './strangersInLine.ts';
 
 const MIB = 1024 * 1024;
@@ -21,8 +22,18 @@ function allowing(bytes: number, values: number) {
     readJson(request, response, (error) => (error ? next(error) : readForm(request, response, next)));
   return { read, bytes, values };
 }
-const FOR_ACCOUNTS = allowing(35 * MIB, 1_000_000);
 const FOR_STRANGERS = allowing(MIB, 20_000);
+const FOR_ACCOUNTS = allowing(35 * MIB, 100_000);
+/** Two thousand of them have many values. What else has so many only keeps everybody waiting. */
+const FOR_ROWS = allowing(35 * MIB, 1_000_000);
+/** They go on to every page, and back to the sender. */
+const FOR_GRAPHICS = allowing(10 * MIB, 100_000);
+
+function limitsOf({ isKnown, path }: Request) {
+  if (!isKnown) return FOR_STRANGERS;
+  if (/^\/api\/(hosted\/)?playlist/i.test(path)) return FOR_ROWS;
+  return /^\/api\/(hosted\/)?(update|show|record)\b/i.test(path) ? FOR_GRAPHICS : FOR_ACCOUNTS;
+}
 
 /** Every sign-in is smaller. */
 const SMALL = 16 * 1024;
@@ -32,11 +43,14 @@ const largeOnes = new FairQueue({ atOnce: 4, ofOne: 10, ofAll: 100 });
 
 export const readBody: RequestHandler = (...passing) => {
   const [request, response, next] = passing;
-  if (request.isKnown) FOR_ACCOUNTS.read(...passing);
-  else if (isSmall(request)) FOR_STRANGERS.read(...passing);
-  else {
+  const { read } = limitsOf(request);
+  if (isSmall(request)) read(...passing);
+  else if (request.isKnown) {
+    const take = () => takeWith(read, passing).then(() => parseBodyOf(request));
+    inOwnLine(request, take).then(() => next(), next);
+  } else {
     readInLine(largeOnes, passing, (done) =>
-      FOR_STRANGERS.read(request, response, (error) => {
+      read(request, response, (error) => {
         done();
         next(error);
       }),
@@ -45,15 +59,18 @@ export const readBody: RequestHandler = (...passing) => {
 };
 
 /** A JSON body that a thread will read stays in the pieces it came in: to join megabytes takes the loop from the outputs. */
-export const keepPieces: RequestHandler = async (request, response, next) => {
-  if (request.isKnown && comesAsAnnounced(request)) {
-    request.body = await request.toArray();
-    return next();
-  }
-  readBody(request, response, (error) => {
+export const keepPieces: RequestHandler = (...passing) => {
+  const [request, response, next] = passing;
+  const inOnePiece = (error?: unknown) => {
     if (Buffer.isBuffer(request.body)) request.body = [request.body];
     next(error);
-  });
+  };
+  if (!request.isKnown) readBody(request, response, inOnePiece);
+  else if (comesAsAnnounced(request)) {
+    inOwnLineUntilAnswered(passing, async () => {
+      request.body = await unlessSilent(request, request.toArray());
+    });
+  } else inOwnLine(request, () => takeWith(FOR_ACCOUNTS.read, passing)).then(() => inOnePiece(), inOnePiece);
 };
 
 /** Packed ones, and those of unknown length, need somebody who watches how large they get. */
@@ -78,12 +95,15 @@ export const letAccountsTakeTurns: RequestHandler = (request, _response, next) =
 const longOnes = new FairQueue({ atOnce: 1, ofOne: Infinity, ofAll: Infinity });
 
 export const parseJsonBody: RequestHandler = async (request, _response, next) => {
-  const { body } = request;
-  if (!Buffer.isBuffer(body)) return next();
-  const { values } = request.isKnown ? FOR_ACCOUNTS : FOR_STRANGERS;
-  request.body = await bodyFrom(body, values, callerInTurn(request));
+  await parseBodyOf(request);
   next();
 };
+
+async function parseBodyOf(request: Request): Promise<void> {
+  const { body } = request;
+  if (!Buffer.isBuffer(body)) return;
+  request.body = await bodyFrom(body, limitsOf(request).values, callerInTurn(request));
+}
 
 async function bodyFrom(json: Buffer, values: number, caller: string): Promise<object> {
   if (json.length === 0) return {};

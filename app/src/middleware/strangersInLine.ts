@@ -3,7 +3,7 @@ import type { NextFunction, Request, RequestHandler, Response } from 'express';
 import { FairQueue } from '../utils/turns/FairQueue.ts';
 import { countedAs } from '../utils/web/countedAs.ts';
 
-type Passing = [Request, Response, NextFunction];
+export type Passing = [Request, Response, NextFunction];
 
 export const LONGEST_READING_MS = 30_000;
 const LONGEST_SENDING_MS = 1000;
@@ -12,17 +12,25 @@ const PAUSE_MS = 50;
 const REFUSAL_MS = 1000;
 
 /**
- * Lets a stranger's request go on when it is his turn, until `done`, until he has his answer, or until he is gone. For
- * one who doesn't read it nobody waits long.
+ * Lets a request go on when it is its turn, until `done`, until it is answered, or until its sender has been gone for a
+ * while. For one who doesn't read the answer nobody waits long.
  */
-function untilAnswered([, response]: Passing, goOn: (done: () => void) => void): Promise<void> {
+export function untilAnswered(
+  [, response]: Passing,
+  goOn: (done: () => void) => void,
+  afterHangingUpMs = 0,
+): Promise<void> {
   return new Promise((done) => {
     if (response.closed) return done();
-    response.once('close', done);
-    const { end } = response;
+    response.once('close', () => setTimeout(done, afterHangingUpMs).unref());
+    const { end, destroy } = response;
     response.end = (...last: unknown[]) => {
       setTimeout(done, LONGEST_SENDING_MS).unref();
       return end.apply(response, last as Parameters<typeof end>);
+    };
+    response.destroy = (error) => {
+      done();
+      return destroy.call(response, error);
     };
     goOn(done);
   });

@@ -8,6 +8,7 @@ import multer from 'multer';
 import { codeOf, messageOf, refusal } from '../utils/errors.ts';
 import { removeAbandoned } from '../utils/files/onDisk.ts';
 import { FairQueue } from '../utils/turns/FairQueue.ts';
+import { inOwnLineUntilAnswered, takeWith } from './ownLine.ts';
 import { readInLine } from './strangersInLine.ts';
 
 const MIB = 1024 * 1024;
@@ -46,7 +47,7 @@ const guests = new FairQueue({ atOnce: 2, ofOne: 5, ofAll: 50 });
 export function upload(field: string): RequestHandler {
   const [fromAccount, fromGuest] = [readingForm(ofAccounts.single(field)), readingForm(ofGuests.single(field))];
   return (...passing) => {
-    if (passing[0].user) fromAccount(...passing);
+    if (passing[0].user) inOwnLineUntilAnswered(passing, () => takeWith(fromAccount, passing));
     else readInLine(guests, passing, () => fromGuest(...passing));
   };
 }

@@ -18,6 +18,19 @@ test('a stranger waits for his own thousands, and nobody else does', async () =>
   assert.deepEqual(done, ['first', 'a page', 'second', 'third']);
 });
 
+test('on the hosted service many callers share a turn of the loop, which may be long', async () => {
+  let [turns, isDone] = [0, false];
+  const count = () => {
+    turns += 1;
+    if (!isDone) setImmediate(count);
+  };
+  count();
+  const callers = Array.from({ length: 1000 }, (_, index) => `visitor ${index}`);
+  await Promise.all(callers.map((caller) => new Promise<void>((done) => inTurn(caller, done))));
+  isDone = true;
+  assert.ok(turns < 500, `${turns}`);
+});
+
 test('after a computer has slept, nobody waits as long as it did', async (t) => {
   const pass = passingTime(t);
   t.mock.timers.enable({ apis: ['setTimeout'] });

@@ -5,7 +5,7 @@ const waiting = new Map<string, Set<() => void>>();
 let isBusy = false;
 
 /**
- * Does work for callers that nobody knows, one piece in each turn of the loop: the loop that does it also sends out the
+ * Does work for callers that nobody knows, a little in each turn of the loop: the loop that does it also sends out the
  * pictures, and neither the number nor the haste of strangers may hold that up. Who brings thousands waits for his own.
  */
 export function inTurn(caller: string, work: () => void): void {
@@ -15,21 +15,23 @@ export function inTurn(caller: string, work: () => void): void {
   setImmediate(workOn);
 }
 
+/** The hosted service has thousands of callers, and its turns are long while others bring much. */
+const FULL_MS = 10;
+
 function workOn(): void {
-  const [next] = waiting;
-  if (!next) {
-    isBusy = false;
-    return;
-  }
-  const [caller, own] = next;
-  const [work] = own;
-  own.delete(work!);
-  waiting.delete(caller);
-  if (own.size > 0) waiting.set(caller, own);
+  isBusy = waiting.size > 0;
+  if (!isBusy) return;
   const start = performance.now();
   // In the next turn, what the work promised is done as well.
   setImmediate(() => restFor(performance.now() - start));
-  work!();
+  for (const [caller, own] of waiting) {
+    const [work] = own;
+    own.delete(work!);
+    waiting.delete(caller);
+    if (own.size > 0) waiting.set(caller, own);
+    work!();
+    if (isDesktopRuntime() || performance.now() - start > FULL_MS) return;
+  }
 }
 
 /** Work that took longer was held up: the computer had too much to do, or slept. */
