@@ -7,6 +7,9 @@ import { refusing } from './answers.ts';
 
 const LONGEST_FILENAME = 4000;
 
+/** Each is written by itself. */
+const MOST_BUCKETS = 10_000;
+
 /** The routes under `/api/buckets`; every one stands behind a session. */
 export class BucketController {
   constructor(
@@ -53,6 +56,7 @@ export class BucketController {
 
   readonly reorder = this.answering((userId, { body }) => {
     if (!Array.isArray(body?.order)) throw refusal('Order array is required');
+    if (body.order.length > MOST_BUCKETS) throw refusal('Nobody has so many buckets', 413);
     return { status: 'ok', reordered: this.buckets.reorderBuckets(userId, body.order) };
   });
 

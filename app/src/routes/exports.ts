@@ -3,7 +3,7 @@ import express, { type Request, type Response } from 'express';
 import type { ExportResult, FilmsUnderWay } from '../../shared/exports.ts';
 import { NO_SESSION } from '../../shared/session.ts';
 import { config, isDesktopRuntime } from '../config/index.ts';
-import { bodyOf } from '../controllers/answers.ts';
+import { bodyOf, statusOf } from '../controllers/answers.ts';
 import { portOf } from '../listening.ts';
 import { callerOf, isFromThisComputer, isLocalOperator } from '../middleware/localOperator.ts';
 import type { AnyDescriptor, PublicDescriptor, TemplateDescriptor } from '../ograf/TemplateDescriptor.ts';
@@ -64,7 +64,7 @@ export function registerExports(server: ServerContext): void {
       if (job) jobs.fail(job, error);
       if (isCancel(error)) console.log(`[RecordAPI] ${messageOf(error)}`);
       else console.error('[RecordAPI]', error);
-      response.status(isCancel(error) ? 499 : 500).json({ error: toldOf(error) });
+      response.status(isCancel(error) ? 499 : (statusOf(error) ?? 500)).json({ error: toldOf(error) });
     }
   });
 

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import type { Request, Response } from 'express';
 import { actionOf, goingOut, itemOf, type OnAir, playsIn } from '../../shared/air.ts';
 import { isNewsGraphic } from '../../shared/newsSuitePalette.ts';
@@ -22,6 +23,8 @@ const FOREIGN_TEAM = 'Broadcast token does not belong to this user';
 /** As large as an event of a page may be. */
 const LARGEST_STATE = 1_000_000;
 
+const LARGE = 1_000_000;
+
 /** More than any key does. */
 const LONGEST_PRESS = 500;
 
@@ -30,9 +33,12 @@ export function registerGraphicsUpdate(server: ServerContext): void {
   const { shows, remote } = hub;
   const play = playerOf(server);
 
-  app.post('/api/update', (request, response) => {
+  app.post('/api/update', async (request, response) => {
     const played = play(request, response, [bodyOf(request)]);
-    if (played) response.json({ status: 'success', state: played.commands[0], ...played.team });
+    if (!played) return;
+    // To write out megabytes once more takes as long as to relay them: others have a turn in between.
+    if (Number(request.get('Content-Length')) > LARGE) await setImmediate();
+    response.json({ status: 'success', state: played.commands[0], ...played.team });
   });
 
   app.post('/api/show/press', auth.requireAuth(), onceInTime, (request, response) => {

@@ -62,9 +62,15 @@ function registerInstallation(server: ServerContext): void {
   app.post('/api/templates/delete', auth.requireAuth(), remove);
 }
 
+/** As long as a path can be. */
+const LONGEST_NAME = 4096;
+
 /** A page may still list the templates of a team that its operator has left for another one: their names say whose they are. */
-const scopeOfTemplate = (server: ServerContext, request: Request, name: unknown) =>
-  scopeOfRequest(server, request, scopeOf(asText(name)));
+function scopeOfTemplate(server: ServerContext, request: Request, name: unknown) {
+  const named = asText(name);
+  if (named.length > LONGEST_NAME) throw refusal('Template not found', 404);
+  return scopeOfRequest(server, request, scopeOf(named));
+}
 
 async function templateOf(server: ServerContext, request: Request, name: unknown) {
   const { teamId, scopeId } = await scopeOfTemplate(server, request, name);

@@ -1,6 +1,8 @@
 import { mkdirSync } from 'node:fs';
 import type { Config } from '../../config/index.ts';
 import { isDesktopRuntime } from '../../config/runtime.ts';
+import { refusal } from '../../utils/errors.ts';
+import { lettersIn } from '../../utils/looseValues.ts';
 import { FairQueue } from '../../utils/turns/FairQueue.ts';
 import { cancelled } from './cancelled.ts';
 import type { ExportOptions } from './exportTypes.ts';
@@ -14,9 +16,18 @@ const STRANGERS_HOST = isDesktopRuntime() ? 'film.localhost' : 'localhost';
 const LONGEST_MS = 60 * 60_000;
 const TOO_LONG = 'The film was not ready within an hour: its graphic takes too long for each picture';
 
+/** More than a rundown has graphics. Each keeps a request open, and what it brought. */
+const MOST_WAITING = 200;
+/** In letters. */
+const MOST_FIELDS = 1_000_000;
+
 /** Turns graphics into films, one at a time; accounts take turns. */
 export class RecorderService {
-  private readonly queue = new FairQueue({ atOnce: 1, ofOne: Infinity, ofAll: Infinity });
+  private readonly queue = new FairQueue({
+    atOnce: 1,
+    ofOne: isDesktopRuntime() ? Infinity : MOST_WAITING,
+    ofAll: Infinity,
+  });
   private readonly folder: string;
 
   constructor(
@@ -37,6 +48,8 @@ export class RecorderService {
    * others fails at once, any other one when nothing of it is left.
    */
   record({ signal, onProgress, ...film }: ExportOptions): Promise<string> {
+    if (!isDesktopRuntime() && lettersIn(film.fields) > MOST_FIELDS)
+      throw refusal('The fields of this graphic are too large for a film', 413);
     return new Promise((resolve, reject) => {
       const leave = () => reject(cancelled());
       if (signal?.aborted) return leave();
