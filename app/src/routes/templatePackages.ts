@@ -19,6 +19,7 @@ import { refusal } from '../utils/errors.ts';
 import { filesBelow } from '../utils/files/filesBelow.ts';
 import { zipFiles } from '../utils/files/zip.ts';
 import { asText, numericReading } from '../utils/looseValues.ts';
+import { FairQueue } from '../utils/turns/FairQueue.ts';
 import type { ServerContext } from './context.ts';
 import { emitTemplateCatalogUpdated, scopeOfRequest } from './templateCallers.ts';
 
@@ -33,6 +34,9 @@ export function registerTemplatePackages(server: ServerContext): void {
   registerSharing(server);
 }
 
+/** To unpack thousands of files keeps the loop busy. Accounts take turns. */
+const packages = new FairQueue({ atOnce: 2, ofOne: Infinity, ofAll: Infinity });
+
 function registerInstallation(server: ServerContext): void {
   const { app, auth, container } = server;
   const uploads = container.resolve('fileUploadService');
@@ -43,7 +47,8 @@ function registerInstallation(server: ServerContext): void {
     if (!/\.zip$/i.test(file.originalname)) throw refusal(NO_ZIP);
     const { userId, scopeId } = await scopeOfRequest(server, request);
     const mayReplace = request.body?.overwrite !== 'false';
-    const result = await uploads.uploadTemplate(scopeId!, file.originalname, file.buffer, mayReplace);
+    const take = () => uploads.uploadTemplate(scopeId!, file.originalname, file.buffer, mayReplace);
+    const result = await packages.run(String(userId), take);
     await container.resolve('templateService').reloadCache();
     emitTemplateCatalogUpdated(server, userId!, 'upload', result.template_name);
     response.json({ status: 'ok', ...result });

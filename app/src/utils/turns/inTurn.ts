@@ -15,8 +15,8 @@ export function inTurn(caller: string, work: () => void): void {
   setImmediate(workOn);
 }
 
-/** The hosted service has thousands of callers, and its turns are long while others bring much. */
-const FULL_MS = 10;
+/** The hosted service has thousands of callers, and its turns are long while accounts bring much. */
+const atOnce = () => (isDesktopRuntime() ? 1 : 5);
 
 function workOn(): void {
   isBusy = waiting.size > 0;
@@ -24,13 +24,15 @@ function workOn(): void {
   const start = performance.now();
   // In the next turn, what the work promised is done as well.
   setImmediate(() => restFor(performance.now() - start));
+  let room = atOnce();
   for (const [caller, own] of waiting) {
     const [work] = own;
     own.delete(work!);
     waiting.delete(caller);
     if (own.size > 0) waiting.set(caller, own);
     work!();
-    if (isDesktopRuntime() || performance.now() - start > FULL_MS) return;
+    room -= 1;
+    if (room === 0) return;
   }
 }
 
