@@ -26,7 +26,7 @@ export interface OutputStates {
 
 /** What came of a row that is a cut, or a web page that isn't on air. */
 export interface Outcome {
-  state: 'building' | 'sent' | 'rehearsed' | 'failed';
+  state: 'building' | 'sent' | 'overtaken' | 'rehearsed' | 'failed';
   at: number;
   /** What went wrong with it, in words that follow the row's name. */
   says?: string;

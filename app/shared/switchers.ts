@@ -30,6 +30,10 @@ export interface TricasterCapabilities {
   /** False while the switcher tells nothing: the inputs are then a guess, and no layout can be built. */
   discovered: boolean;
   modelDiscovered: boolean;
+  /** Part of what it tells hasn't come: asking again may bring more. */
+  isWaitedFor: boolean;
+  /** The HTTP status with which it refuses to tell anything, such as 401 for its user and password. */
+  refusal?: number;
 }
 
 export interface TricasterLayoutSource extends Partial<SwitcherInput> {
@@ -116,6 +120,8 @@ export interface RouteAnswer {
   destination: Destination;
   /** The command that a TriCaster got. */
   command?: string;
+  /** It wasn't sent, or stands there no more: somebody has asked for something newer on this bus. */
+  overtaken?: true;
 }
 
 /**
@@ -128,8 +134,10 @@ export interface LayoutAnswer {
   connectionId: number;
   layout: string;
   destination: Destination;
-  /** The layout was routed, but the switcher reports it otherwise than asked. */
+  /** The layout stands, but the switcher reports it otherwise than asked. */
   warning?: string;
+  /** It isn't shown: somebody has asked for something newer on this bus. */
+  overtaken?: true;
 }
 
 /** The answer of `GET test`; what a source can't tell is missing. A failure is a `SourceFailure`. */

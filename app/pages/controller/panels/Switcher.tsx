@@ -16,7 +16,7 @@ const addChosen = () => {
 
 /** Choosing sends nothing: "To preview" does, and the key of the bottom row cuts. */
 export function SwitcherPanel() {
-  const { current, capabilities, away, choice, says } = switcher.use((state) => state);
+  const { current, capabilities, away, isRefused, choice, says } = switcher.use((state) => state);
   const building = useBuilding();
   const list = connections.use((state) => state.list);
   const [shown, setShown] = useState<'inputs' | 'layouts'>('inputs');
@@ -60,7 +60,10 @@ export function SwitcherPanel() {
         <div className="empty">
           {away ? (
             <>
-              <b className="warn">▲ {switchers.find(({ id }) => id === current)?.name} doesn’t answer</b>
+              <b className="warn">
+                ▲ {switchers.find(({ id }) => id === current)?.name}{' '}
+                {isRefused ? 'refuses user and password' : 'doesn’t answer'}
+              </b>
               <p>{away}</p>
               <p>Torva goes on asking.</p>
             </>
@@ -73,16 +76,19 @@ export function SwitcherPanel() {
         (shown === 'inputs' ? <Inputs capabilities={capabilities} /> : <Layouts capabilities={capabilities} />)}
       {capabilities && (
         <div className="line">
-          <button type="button" className="button" disabled={!choice || building !== null} onClick={toPreview}>
+          <button
+            type="button"
+            className="button"
+            disabled={!choice || (choice.kind !== 'input' && building !== null)}
+            onClick={toPreview}
+          >
             To preview
           </button>
-          <button type="button" className="button" disabled={!choice || building !== null} onClick={addChosen}>
+          <button type="button" className="button" disabled={!choice} onClick={addChosen}>
             Add as row
           </button>
           <small className={says?.problem ? 'warn' : ''}>
-            {building
-              ? `${building} is being built…`
-              : (says?.text ?? (choice ? `${AIR_KEYS.cut} puts it on program.` : ''))}
+            {says?.text ?? (building ? `${building} is being built…` : choice && `${AIR_KEYS.cut} puts it on program.`)}
           </small>
         </div>
       )}

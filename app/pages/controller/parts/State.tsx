@@ -52,6 +52,7 @@ export function StateCell({ state, onAir, fault, outcome, isFar, isRehearsed, st
 
 function Done({ outcome, playedAt }: Pick<Props, 'outcome' | 'playedAt'>) {
   if (outcome?.state === 'sent') return `Sent ${timeAt(outcome.at)}`;
+  if (outcome?.state === 'overtaken') return `Overtaken ${timeAt(outcome.at)}`;
   if (outcome)
     return (
       <>

@@ -29,7 +29,7 @@ import { SerialQueue } from '../../utils/turns/SerialQueue.ts';
  */
 export class TricasterConnectionController {
   readonly knownInputs = new KnownInputs();
-  readonly layoutQueues = new SerialQueue<number>();
+  readonly layoutQueues = new SerialQueue();
   readonly copies = new RecordMediaCache({ stream: openMediaCacheSource });
   readonly previews = new MediaPreviews(this.copies);
 

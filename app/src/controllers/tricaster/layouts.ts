@@ -1,5 +1,4 @@
 import type { LayoutAnswer } from '../../../shared/switchers.ts';
-import { runMediaTask } from '../../services/media/deviceTasks.ts';
 import { failureText } from '../../services/switchers/networkDiagnostics.ts';
 import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
@@ -22,11 +21,12 @@ export function layoutRoutes(sources: TricasterConnectionController) {
 
   /** Each layout leaves the switcher as the next one expects it. */
   function buildInTurn(connection: TricasterConnection, request: Record<string, unknown>): Promise<LayoutAnswer> {
+    const askedAt = performance.now();
     const isAtem = sourceTypeOf(connection) === 'blackmagic_atem';
-    return layoutQueues.run(connection.id, () =>
+    return layoutQueues.run(connection.url, () =>
       isAtem
-        ? switchers.executeAtemLayout(connection, request)
-        : executeVisualLayout(connection, request, runMediaTask),
+        ? switchers.executeAtemLayout(connection, request, askedAt)
+        : executeVisualLayout(connection, request, askedAt),
     );
   }
 

@@ -1,9 +1,10 @@
 import type { Destination, RouteAnswer, SwitcherCapabilities } from '../../../shared/switchers.ts';
+import { busesOf } from '../../services/switchers/Bus.ts';
 import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
-import { getTricasterSwitcherInputs, sendTricasterShortcut } from '../../services/switchers/tricaster/device.ts';
+import { busLineTo, getTricasterSwitcherInputs } from '../../services/switchers/tricaster/device.ts';
 import { normalizeTricasterInputId } from '../../services/switchers/tricaster/inputs.ts';
-import { busOf } from '../../services/switchers/tricaster/layoutPlan.ts';
+import { busOf, routeOf } from '../../services/switchers/tricaster/layoutPlan.ts';
 import { refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { bodyOf } from '../answers.ts';
@@ -26,12 +27,16 @@ export function switcherRoutes(sources: TricasterConnectionController) {
     named: string,
     destination: Destination,
   ): Promise<RouteAnswer> {
+    const askedAt = performance.now();
     const id = normalizeTricasterInputId(named);
     const input = id && (await knownInputs.find(connection, id));
     if (!input) throw refusal(`TriCaster input ${named} is not available`);
-    const command = busOf(destination);
-    await sendTricasterShortcut(connection, 'route input', new URLSearchParams({ name: command, value: id }));
-    return { success: true, type: 'tricaster', connectionId: connection.id, input, destination, command };
+    const line = busLineTo(connection, destination, ['route input', routeOf(id, destination)]);
+    const isRouted = await busesOf(connection)[destination].route(askedAt, id, line);
+    return {
+      ...({ success: true, type: 'tricaster', connectionId: connection.id, input, destination } as const),
+      ...(isRouted ? { command: busOf(destination) } : { overtaken: true }),
+    };
   }
 
   return {

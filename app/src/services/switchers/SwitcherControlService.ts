@@ -2,6 +2,7 @@ import type { AtemCapabilities, Destination, LayoutAnswer, RouteAnswer } from '.
 import { type AtemLayoutPlan, buildAtemLayoutPlan } from './AtemLayoutAdapter.ts';
 import { AtemClient } from './atem/AtemClient.ts';
 import { atemCapabilities } from './atem/capabilities.ts';
+import { busesOf } from './Bus.ts';
 
 const ATEM_CONNECT_TIMEOUT_MS = 8000;
 
@@ -45,15 +46,21 @@ export class SwitcherControlService {
     inputId: string,
     destination: Destination = 'program',
   ): Promise<RouteAnswer> {
+    const askedAt = performance.now();
     const client = await this.getAtemClient(connection);
     const input = atemCapabilities(client.state, connection.id).inputs.find(({ id }) => id === inputId);
     if (!input) throw new Error(`ATEM input ${inputId} is not available`);
-    await client.route(input.numericId, destination);
-    return { success: true, type: 'blackmagic_atem', connectionId: connection.id, input, destination };
+    const isRouted = await this.route(connection, client, input.numericId, destination, askedAt);
+    const answer = { success: true, type: 'blackmagic_atem', connectionId: connection.id, input, destination } as const;
+    return isRouted ? answer : { ...answer, overtaken: true };
   }
 
   /** Builds a layout on a SuperSource that nobody sees; Program and Preview change last, and only when it stands. */
-  async executeAtemLayout(connection: AtemConnection, request: Record<string, unknown>): Promise<LayoutAnswer> {
+  async executeAtemLayout(
+    connection: AtemConnection,
+    request: Record<string, unknown>,
+    askedAt: number = performance.now(),
+  ): Promise<LayoutAnswer> {
     const client = await this.getAtemClient(connection);
     const capabilities = atemCapabilities(client.state, connection.id);
     const { supported, reason, outputs } = capabilities.layoutSupport;
@@ -66,8 +73,23 @@ export class SwitcherControlService {
     const plan = buildAtemLayoutPlan(request, capabilities, output);
     await buildOnSuperSource(plan, client);
     const { layout, destination } = plan;
-    await client.route(Number(output.inputId), destination);
-    return { success: true, type: 'atem-layout', connectionId: connection.id, layout, destination };
+    const isRouted = await this.route(connection, client, Number(output.inputId), destination, askedAt);
+    const answer = { success: true, type: 'atem-layout', connectionId: connection.id, layout, destination } as const;
+    return isRouted ? answer : { ...answer, overtaken: true };
+  }
+
+  /** False when something newer took its place. */
+  private route(
+    connection: AtemConnection,
+    client: AtemClient,
+    input: number,
+    destination: Destination,
+    askedAt: number,
+  ): Promise<boolean> {
+    return busesOf(connection)[destination].route(askedAt, String(input), {
+      send: () => client.route(input, destination),
+      read: () => client.standingOn(destination),
+    });
   }
 
   closeConnection(id: number): void {
@@ -99,14 +121,21 @@ export class SwitcherControlService {
 }
 
 async function buildOnSuperSource({ output, boxes, background }: AtemLayoutPlan, client: AtemClient): Promise<void> {
-  const { index, boxCount } = output;
+  const { index, inputId, boxCount } = output;
+  /** Anybody may put it on air at any moment. */
+  const send = async (command: Parameters<AtemClient['send']>[0]) => {
+    if (client.visibleOnProgram().has(Number(inputId))) {
+      throw new Error('The SuperSource went on air: the layout was not finished.');
+    }
+    await client.send(command);
+  };
   for (let box = 0; box < boxCount; box += 1) {
-    await client.send((atem) => atem.setSuperSourceBoxSettings({ enabled: false }, box, index));
+    await send((atem) => atem.setSuperSourceBoxSettings({ enabled: false }, box, index));
   }
-  await client.send((atem) => atem.setSuperSourceProperties({ ...PLAIN_ART, artFillSource: background }, index));
-  await client.send((atem) => atem.setSuperSourceBorder({ borderEnabled: false }, index));
+  await send((atem) => atem.setSuperSourceProperties({ ...PLAIN_ART, artFillSource: background }, index));
+  await send((atem) => atem.setSuperSourceBorder({ borderEnabled: false }, index));
   for (const [box, settings] of boxes.entries()) {
-    await client.send((atem) => atem.setSuperSourceBoxSettings(settings, box, index));
+    await send((atem) => atem.setSuperSourceBoxSettings(settings, box, index));
   }
 }
 

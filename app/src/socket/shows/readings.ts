@@ -67,7 +67,7 @@ export function rememberedShow(told: Sent<Memory>): Memory | undefined {
   };
 }
 
-const STATES: readonly unknown[] = ['building', 'sent', 'rehearsed'] satisfies Outcome['state'][];
+const STATES: readonly unknown[] = ['building', 'sent', 'overtaken', 'rehearsed'] satisfies Outcome['state'][];
 
 /** What the desktop's window tells of a row. */
 export function outcomeOf({ state, says }: Record<string, unknown>): Omit<Outcome, 'at'> {

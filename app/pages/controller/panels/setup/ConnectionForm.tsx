@@ -121,7 +121,7 @@ export function ConnectionForm({ entered, change, back }: Props) {
           </button>
         )}
       </form>
-      {stored?.sourceType === 'tricaster' && <OwnStream connection={stored} />}
+      {stored?.sourceType === 'tricaster' && <OwnStream key={stored.url} connection={stored} />}
     </>
   );
 }

@@ -10,9 +10,9 @@ import { Segments } from '../../parts/FieldLine.tsx';
 const SLOW_MS = 60_000;
 
 /** The stream that a TriCaster sends out by itself. */
-export function OwnStream({ connection: { id } }: { connection: Connection }) {
-  const root = addressOf(id);
-  const [overview, reload] = useLoaded<StreamingOverview>(`${root}/streaming-configurations`);
+export function OwnStream({ connection }: { connection: Connection }) {
+  const root = addressOf(connection.id);
+  const [overview, reload] = useLoaded<StreamingOverview>(`${root}/streaming-configurations`, connection);
   const [preset, setPreset] = useState('');
   const [encoder, setEncoder] = useState(1);
   const [busy, setBusy] = useState(false);

@@ -1,4 +1,4 @@
-import type { LayoutAnswer } from '../../../../shared/switchers.ts';
+import type { LayoutAnswer, RouteAnswer } from '../../../../shared/switchers.ts';
 import { ApiError, post, request } from '../../../shared/api.ts';
 import { addressOf, connections, isSwitcher, readConnections } from '../../../shared/media/connections.ts';
 import { type Cut, cutIn, layoutOf, meantBy } from '../../model/cut.ts';
@@ -40,16 +40,16 @@ function seekUnknown(): void {
 /** Building a layout takes seconds, and the switcher may be busy with another. */
 const SLOW_MS = 120_000;
 
-/** Sends a cut to its switcher, for the tab and for rows. Gives what the switcher did not confirm. */
-export async function sendCut(connection: number, cut: Cut): Promise<string | undefined> {
+/** Sends a cut to its switcher, for the tab and for rows. */
+export async function sendCut(connection: number, cut: Cut): Promise<Pick<LayoutAnswer, 'warning' | 'overtaken'>> {
   const { choice, destination, switcher } = cut;
   if (choice.kind === 'input') {
-    await post(`${addressOf(connection)}/switcher-route`, { inputId: choice.id, destination }).catch((error) => {
+    const body = { inputId: choice.id, destination };
+    return post<RouteAnswer>(`${addressOf(connection)}/switcher-route`, body).catch((error) => {
       // The server knows no reason that an operator would understand.
       throw error instanceof ApiError && error.status === 500 ? new Error(`${switcher.name} did not take it`) : error;
     });
-    return undefined;
   }
   const body = { layout: layoutOf(cut) };
-  return (await request<LayoutAnswer>(`${addressOf(connection)}/visual-layout`, { body, timeout: SLOW_MS })).warning;
+  return request<LayoutAnswer>(`${addressOf(connection)}/visual-layout`, { body, timeout: SLOW_MS });
 }

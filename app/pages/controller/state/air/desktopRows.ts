@@ -94,7 +94,8 @@ async function cut(key: string, cut: Cut): Promise<Told> {
     await readConnections();
     const switcher = meantBy(cut, desk.get().switchers ?? []);
     if (!switcher) throw new Error(`there is no switcher called ${cut.switcher.name}`);
-    const warning = await sendCut(switcher.id, cut);
+    const { warning, overtaken } = await sendCut(switcher.id, cut);
+    if (overtaken) return { state: 'overtaken' };
     return { state: 'sent', ...(warning && { says: `was sent, but: ${warning}` }) };
   } catch (error) {
     throw new Error(`was not sent: ${wordsOf(error)}`);

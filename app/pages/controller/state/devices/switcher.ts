@@ -16,10 +16,12 @@ import { desk } from '../desk.ts';
 import { socket } from '../events.ts';
 
 export interface Offered {
-  /** Null while the switcher doesn't answer. */
+  /** Null while the switcher tells nothing. */
   capabilities: SwitcherCapabilities | null;
   /** Why it doesn't. */
   away: string;
+  /** It is there, but refuses its user and password. */
+  isRefused: boolean;
 }
 
 export interface Switcher extends Offered {
@@ -31,15 +33,16 @@ export interface Switcher extends Offered {
   /** Sources of the chosen layout by their slot, and the output that it is built on. */
   sources: Cut['sources'];
   output: string;
-  building: string | null;
+  /** The layouts that this tab has asked for, by their switcher. */
+  building: Readonly<Record<number, string>>;
   /** How the last command ended. */
   says: { text: string; problem: boolean } | null;
 }
 
 /** Until it has been asked. */
-export const UNKNOWN: Offered = { capabilities: null, away: '' };
+export const UNKNOWN: Offered = { capabilities: null, away: '', isRefused: false };
 const CLOSED = { ...UNKNOWN, choice: null, lost: '', sources: {}, output: '', says: null };
-export const switcher = createStore<Switcher>({ current: null, building: null, ...CLOSED });
+export const switcher = createStore<Switcher>({ current: null, building: {}, ...CLOSED });
 
 /** A page that is loaded again must not cut another switcher than before. */
 const OPENED = 'torva-switcher';
@@ -83,7 +86,13 @@ let leave = () => {};
 function askAnew(): void {
   leave();
   const { current } = switcher.get();
-  leave = current === null ? () => {} : followSwitcher(current, switcher.set);
+  leave = current === null ? () => {} : followSwitcher(current, take);
+}
+
+/** What is known of the open switcher stays until it has told all of it again. */
+function take(offered: Offered): void {
+  const isLess = offered.capabilities && !isAllTold(offered.capabilities) && isAllTold(switcher.get().capabilities);
+  if (!isLess) switcher.set(offered);
 }
 
 /** One that is away may be back; and an ATEM tells what somebody else has cut, but only when it is asked. */
@@ -96,12 +105,15 @@ export function followSwitcher(id: number, tell: (offered: Offered) => void): ()
     const offered = await readSwitcher(id, end.signal);
     if (end.signal.aborted) return;
     tell(offered);
-    // a TriCaster that is there tells nothing new
-    if (offered.capabilities?.type !== 'tricaster') setTimeout(ask, ASK_AGAIN_MS);
+    if (!isAllTold(offered.capabilities)) setTimeout(ask, ASK_AGAIN_MS);
   };
   void ask();
   return () => end.abort();
 }
+
+/** A TriCaster that has told everything tells nothing new. */
+const isAllTold = (capabilities: SwitcherCapabilities | null) =>
+  capabilities?.type === 'tricaster' && !capabilities.isWaitedFor;
 
 async function readSwitcher(id: number, signal: AbortSignal): Promise<Offered> {
   try {
@@ -109,10 +121,12 @@ async function readSwitcher(id: number, signal: AbortSignal): Promise<Offered> {
       `${addressOf(id)}/switcher-capabilities`,
       { signal },
     );
-    if (capabilities.discovered) return { capabilities, away: '' };
-    throw new Error('It tells nothing about its inputs');
+    if (capabilities.discovered) return { ...UNKNOWN, capabilities };
+    if (capabilities.refusal === 401)
+      return { ...UNKNOWN, away: 'Enter them under Set up, Connections.', isRefused: true };
+    return { ...UNKNOWN, away: 'It tells nothing about its inputs' };
   } catch (error) {
-    return { capabilities: null, away: wordsOf(error) };
+    return { ...UNKNOWN, away: wordsOf(error) };
   }
 }
 
@@ -124,7 +138,10 @@ export function choose(choice: Choice): void {
 }
 
 /** The layout that the open switcher is building, for this tab or for a row. */
-const buildingNow = () => switcher.get().building ?? layoutUnderWay(desk.get(), switcher.get().current);
+function buildingNow(): string | null {
+  const { current, building } = switcher.get();
+  return building[current ?? 0] ?? layoutUnderWay(desk.get(), current);
+}
 
 export function useBuilding(): string | null {
   switcher.use(buildingNow);
@@ -167,19 +184,33 @@ export function chosenCut(destination: Destination): Cut | null {
 }
 
 async function send(destination: Destination): Promise<void> {
-  const { current, capabilities } = switcher.get();
   const cut = chosenCut(destination);
-  if (!cut || buildingNow()) return;
-  const isInput = cut.choice.kind === 'input';
-  if (!isInput) switcher.set({ building: cut.choice.name, says: null });
+  if (!cut) return;
+  if (cut.choice.kind === 'input') await carryOut(cut);
+  else if (!buildingNow()) await build(cut);
+}
+
+async function build(cut: Cut): Promise<void> {
+  const { id } = cut.switcher;
+  switcher.set({ building: { ...switcher.get().building, [id]: cut.choice.name }, says: null });
+  await carryOut(cut);
+  const { [id]: _, ...others } = switcher.get().building;
+  switcher.set({ building: others });
+}
+
+async function carryOut(cut: Cut): Promise<void> {
+  const {
+    choice,
+    destination,
+    switcher: { id },
+  } = cut;
   try {
-    const warning = await sendCut(current!, cut);
-    const done = isInput && destination === 'program' ? 'It was cut to program' : `It is on ${destination}`;
-    tell(warning ?? done, Boolean(warning));
+    const { warning, overtaken } = await sendCut(id, cut);
+    const done =
+      choice.kind === 'input' && destination === 'program' ? 'It was cut to program' : `It is on ${destination}`;
+    tell(overtaken ? `Something newer is on ${destination}` : (warning ?? done), Boolean(warning) && !overtaken);
   } catch (error) {
     tell(wordsOf(error), true);
-  } finally {
-    switcher.set({ building: null });
   }
-  if (capabilities?.type === 'blackmagic_atem') askAnew();
+  if (switcher.get().capabilities?.type === 'blackmagic_atem') askAnew();
 }

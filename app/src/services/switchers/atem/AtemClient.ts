@@ -2,8 +2,8 @@ import { createRequire } from 'node:module';
 import type { Atem, AtemState } from 'atem-connection';
 import type { Destination } from '../../../../shared/switchers.ts';
 
-/** How long a change may take to appear in the state. */
-const STATE_MS = 500;
+/** How long a change may take to appear in the state: on a bad network it is told more than once. */
+const STATE_MS = 4000;
 /** How long a cut waits for a switcher that has gone. The library tries to reach it every second, and can't be told otherwise. */
 const CUT_WAITS_MS = 4000;
 
@@ -44,13 +44,23 @@ export class AtemClient {
 
   /** Puts an input on a bus of the first mix effect. Whoever acts next finds it there in the state. */
   async route(input: number, destination: Destination): Promise<void> {
-    const [cut, bus] =
-      destination === 'preview'
-        ? (['changePreviewInput', 'previewInput'] as const)
-        : (['changeProgramInput', 'programInput'] as const);
+    const cut = destination === 'preview' ? 'changePreviewInput' : 'changeProgramInput';
     await this.send((atem) => atem[cut](input));
     // the switcher acknowledges a command before it tells what has changed
-    await this.until('stateChanged', () => this.atem!.state?.video.mixEffects[0]?.[bus] === input, STATE_MS);
+    const isThere = () => this.inputOn(destination) === input;
+    await this.until('stateChanged', isThere, STATE_MS);
+    if (!isThere())
+      throw this.isGone ? this.gone() : new Error(`The ATEM did not take input ${input} (${this.address})`);
+  }
+
+  /** What is there in the end, once a switcher that has gone is back. */
+  async standingOn(destination: Destination): Promise<string | undefined> {
+    await this.back().catch(() => {});
+    return this.isGone ? undefined : String(this.inputOn(destination));
+  }
+
+  private inputOn(destination: Destination): number | undefined {
+    return this.atem!.state?.video.mixEffects[0]?.[destination === 'preview' ? 'previewInput' : 'programInput'];
   }
 
   /** The library takes a command to a switcher that has gone for done. */

@@ -27,7 +27,7 @@ const NAME_OF_SOURCE = /^([a-z]+\d{0,2})_(?:long_name|short_name|name)$/i;
 const OTHER_SOURCE = /^(?:ddr[1-4]|me[1-8]|(?:bfr|buffer)\d{1,2}|gfx[1-4]|black)$/;
 
 /** What a TriCaster offers, and the session that is open on it. */
-export type Discovery = TricasterCapabilities & { session: string };
+export type Discovery = Omit<TricasterCapabilities, 'isWaitedFor'> & { session: string };
 
 /** Reads whatever documents there are; from none it is a guess. */
 export function parseTricasterSwitcherCapabilities(

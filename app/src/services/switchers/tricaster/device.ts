@@ -1,7 +1,9 @@
-import type { SwitcherInput, TricasterCapabilities } from '../../../../shared/switchers.ts';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Destination, SwitcherInput, TricasterCapabilities } from '../../../../shared/switchers.ts';
 import { parse } from '../../../parser/parse.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import type { Picture } from '../../media/sources/MediaSource.ts';
+import type { BusLine } from '../Bus.ts';
 import type { TricasterConnection } from '../TricasterConnectionService.ts';
 import { fetchTricaster, formatTricasterResponseDetail, type TricasterResponse } from '../transport.ts';
 import { type Discovery, parseTricasterSwitcherCapabilities } from './capabilities.ts';
@@ -22,19 +24,27 @@ const MOST_BYTES = 8 * 1024 * 1024;
 const READING_MS = 5000;
 const SHORTCUT_MS = 4000;
 const STATE_MS = 4000;
+/** A cut that was taken is told a moment later. */
+const AFTER_CUT_MS = 100;
 const PICTURE = { timeoutMs: 4000, maxBytes: 3 * 1024 * 1024 };
 const LEAST_PICTURE_BYTES = 64;
 
-/** Runs a request when the device's queue comes to it. */
-export type RunMediaTask = <Result>(connection: TricasterConnection, task: () => Promise<Result>) => Promise<Result>;
+/** What came of asking for a document: it, or the status with which it was refused, or nothing yet. */
+interface Reading {
+  document?: Buffer;
+  refusal?: number;
+}
 
 /** What a TriCaster offers. One that doesn't answer offers a guess, with `discovered` false. */
 export async function getTricasterSwitcherInputs(
   connection: TricasterConnection,
   { withPresets = true } = {},
 ): Promise<TricasterCapabilities> {
-  const documents = await Promise.all(DOCUMENTS.map((path) => readDocument(connection, path)));
-  const { session, ...capabilities } = await read(connection, documents.flat());
+  const readings = await Promise.all(DOCUMENTS.map((path) => readDocument(connection, path)));
+  const { session, ...told } = await read(connection, readings);
+  const isWaitedFor = readings.some(({ document, refusal }) => !document && !refusal);
+  const refusal = readings.find((reading) => reading.refusal)?.refusal;
+  const capabilities = { ...told, isWaitedFor, ...(!told.discovered && refusal && { refusal }) };
   if (!withPresets) return capabilities;
   const pipStates = await discoverSessionPipStates(connection, session).catch((error) => {
     console.warn('[TriCaster PIP] Could not read session presets:', messageOf(error));
@@ -48,7 +58,7 @@ export async function findTricasterInput(
   connection: TricasterConnection,
   id: string,
 ): Promise<SwitcherInput | undefined> {
-  const readings = DOCUMENTS.map(async (path) => read(connection, await readDocument(connection, path)));
+  const readings = DOCUMENTS.map(async (path) => read(connection, [await readDocument(connection, path)]));
   const named = readings.map(async (reading) => {
     const { discovered, inputs } = await reading;
     return (discovered && inputs.find((input) => input.id === id)) || Promise.reject(new Error('not in this one'));
@@ -59,13 +69,15 @@ export async function findTricasterInput(
   });
 }
 
-async function readDocument(connection: TricasterConnection, path: string): Promise<Buffer[]> {
+async function readDocument(connection: TricasterConnection, path: string): Promise<Reading> {
   const answer = await fetchTricaster(connection, path, { timeoutMs: READING_MS }).catch(() => undefined);
-  return answer?.ok && answer.buffer.length > 0 ? [answer.buffer] : [];
+  if (!answer) return {};
+  return answer.ok ? { document: answer.buffer } : { refusal: answer.status };
 }
 
-async function read({ id, name }: TricasterConnection, documents: Buffer[]): Promise<Discovery> {
+async function read({ id, name }: TricasterConnection, readings: Reading[]): Promise<Discovery> {
   const nothing = () => parseTricasterSwitcherCapabilities([], { id, name });
+  const documents = readings.flatMap(({ document }) => (document?.length ? [document] : []));
   const sent = documents.filter((_, index) => bytesIn(documents.slice(0, index + 1)) <= MOST_BYTES);
   if (sent.length === 0) return nothing();
   return parse('tricaster', sent, { id, name }).catch((error) => {
@@ -76,15 +88,20 @@ async function read({ id, name }: TricasterConnection, documents: Buffer[]): Pro
 
 const bytesIn = (documents: Buffer[]) => documents.reduce((bytes, { length }) => bytes + length, 0);
 
-/** What is on Program and Preview now, or null when the switcher doesn't tell. */
+/**
+ * What is on Program and Preview now, or null when the switcher doesn't tell. It doesn't wait behind the clips and pictures
+ * of the device: whoever builds a layout has to know at once what went on air.
+ */
 export async function fetchSwitcherState(
   connection: TricasterConnection,
-  runMediaTask: RunMediaTask,
+  whileItIsRead: (reading: Promise<SwitcherState>) => void = () => {},
 ): Promise<SwitcherState | null> {
   try {
-    const path = '/v1/dictionary?key=switcher';
-    const answer = await runMediaTask(connection, () => fetchTricaster(connection, path, { timeoutMs: STATE_MS }));
-    return answer.ok && !answer.truncated ? await parse('switcherState', answer.buffer) : null;
+    const answer = await fetchTricaster(connection, '/v1/dictionary?key=switcher', { timeoutMs: STATE_MS });
+    if (!answer.ok || answer.truncated) return null;
+    const reading = parse('switcherState', answer.buffer);
+    whileItIsRead(reading);
+    return await reading;
   } catch (error) {
     console.warn('[TricasterConnectionController] Switcher state lookup failed:', messageOf(error));
     return null;
@@ -92,15 +109,16 @@ export async function fetchSwitcherState(
 }
 
 /** The same with what stands in the M/Es. One that is on air must tell it, or nobody knows what the audience sees. */
-export async function fetchWholeState(
+export async function withMixEffects(
   connection: TricasterConnection,
-  runMediaTask: RunMediaTask,
+  state: SwitcherState | null,
 ): Promise<SwitcherState | null> {
-  const state = await fetchSwitcherState(connection, runMediaTask);
   const mixEffects = state && (await fetchMixEffects(connection).catch(() => null));
   if (mixEffects) return { ...state, mixEffects };
-  return state && shownOn(state).some((source) => /^(V|ME)\d$/.test(source)) ? null : state;
+  return state && showsMixEffect(state) ? null : state;
 }
+
+export const showsMixEffect = (state: SwitcherState) => shownOn(state).some((source) => /^(V|ME)\d$/.test(source));
 
 async function fetchMixEffects(connection: TricasterConnection): Promise<MixEffects | null> {
   const { buffer, truncated } = await fetchShortcutStates(connection);
@@ -140,6 +158,20 @@ export async function fetchPipPicture(
   }
   return undefined;
 }
+
+/** How a TriCaster is told to route a source, and asked what stands there; a refusal says what for. */
+export const busLineTo = (
+  connection: TricasterConnection,
+  destination: Destination,
+  [action, route]: [action: string, route: URLSearchParams],
+): BusLine => ({
+  send: () => sendTricasterShortcut(connection, action, route),
+  read: async () => {
+    await pause(AFTER_CUT_MS);
+    const state = await fetchSwitcherState(connection);
+    return state?.[destination === 'preview' ? 'previewSource' : 'mainSource'].toLowerCase();
+  },
+});
 
 /** Presses one of the named controls; the first parameter of the query is its name. */
 export async function sendTricasterShortcut(

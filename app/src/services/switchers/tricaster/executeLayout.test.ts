@@ -25,12 +25,7 @@ const LAYOUT = {
 };
 const build = (request: object = {}): Promise<LayoutAnswer> => {
   const connection = { id: 1, name: 'Desk', url: desk.url, source_type: 'tricaster' } as TricasterConnection;
-  return executeVisualLayout(
-    connection,
-    { ...LAYOUT, ...request },
-    (_connection, task) => task(),
-    async () => {},
-  );
+  return executeVisualLayout(connection, { ...LAYOUT, ...request }, performance.now(), async () => {});
 };
 
 test('a layout is built on an output that nobody sees, and only then shown', async () => {

@@ -1,25 +1,21 @@
 import { setTimeout } from 'node:timers/promises';
 import type { LayoutAnswer } from '../../../../shared/switchers.ts';
 import { messageOf } from '../../../utils/errors.ts';
+import { busesOf } from '../Bus.ts';
 import { buildTricasterNetworkDiagnostic } from '../networkDiagnostics.ts';
 import type { TricasterConnection } from '../TricasterConnectionService.ts';
 import { formatTricasterResponseDetail } from '../transport.ts';
 import {
+  busLineTo,
   fetchShortcutValues,
   fetchSwitcherState,
-  fetchWholeState,
   getTricasterSwitcherInputs,
-  type RunMediaTask,
   sendTricasterShortcut,
+  withMixEffects,
 } from './device.ts';
-import {
-  assertOutputNotLive,
-  commandOf,
-  type ShortcutAssignment,
-  type ShortcutCommand,
-  type VisualLayoutPlan,
-} from './layoutPlan.ts';
-import type { ShortcutValues, SwitcherState } from './liveState.ts';
+import { commandOf, type ShortcutAssignment, type ShortcutCommand, type VisualLayoutPlan } from './layoutPlan.ts';
+import type { ShortcutValues } from './liveState.ts';
+import { ProgramWatch } from './ProgramWatch.ts';
 import { buildLayoutPlan } from './TricasterLayoutAdapter.ts';
 import { type Mismatch, reportedCommands, verifyNativeLayoutState } from './verifyLayout.ts';
 
@@ -34,11 +30,10 @@ export type Pause = (ms: number) => Promise<unknown>;
 
 /** A TriCaster while a layout is built on it. */
 interface Desk {
+  /** Nothing more is sent once the layout may be on air. */
   send(action: string, command: ShortcutCommand): Promise<void>;
-  /** What is on its buses. */
-  state(): Promise<SwitcherState | null>;
-  /** And in the M/Es. */
-  wholeState(): Promise<SwitcherState | null>;
+  /** Makes sure that it isn't. */
+  look(): Promise<void>;
   values(names: string[]): Promise<ShortcutValues | null>;
   /** What it said to a shortcut last. */
   said(name: string): string;
@@ -49,31 +44,41 @@ interface Desk {
 export async function executeVisualLayout(
   connection: TricasterConnection,
   request: Record<string, unknown>,
-  runMediaTask: RunMediaTask,
+  askedAt: number = performance.now(),
   pause: Pause = (ms) => setTimeout(ms),
 ): Promise<LayoutAnswer> {
-  const desk = deskOf(connection, runMediaTask, pause);
   const capabilities = await getTricasterSwitcherInputs(connection, { withPresets: Boolean(request.pipState) });
-  const state = await desk.wholeState();
+  const since = performance.now();
+  const state = await withMixEffects(connection, await fetchSwitcherState(connection));
   const plan = buildLayoutPlan(request, capabilities, state);
-  assertOutputNotLive(plan, state);
-  await prepare(plan, desk);
-  const warning = plan.native ? await warningOfReadback(plan, desk) : undefined;
-  await route(plan, desk);
-  const { layout, destination } = plan;
-  const answer = { success: true, type: 'tricaster-layout', connectionId: connection.id, layout, destination } as const;
-  return warning ? { ...answer, warning } : answer;
+  const watch = new ProgramWatch(connection, plan, state, since);
+  try {
+    const desk = deskOf(connection, watch, pause);
+    await watch.assertOffAir();
+    await prepare(plan, desk);
+    const warning = plan.native ? await warningOfReadback(plan, desk) : undefined;
+    await desk.look();
+    const isRouted = await route(connection, plan, askedAt, pause);
+    const { layout, destination } = plan;
+    return {
+      ...({ success: true, type: 'tricaster-layout', connectionId: connection.id, layout, destination } as const),
+      ...(warning && { warning }),
+      ...(!isRouted && { overtaken: true }),
+    };
+  } finally {
+    watch.stop();
+  }
 }
 
-function deskOf(connection: TricasterConnection, runMediaTask: RunMediaTask, pause: Pause): Desk {
+function deskOf(connection: TricasterConnection, watch: ProgramWatch, pause: Pause): Desk {
   const said = new Map<string, string>();
   return {
-    state: () => fetchSwitcherState(connection, runMediaTask),
-    wholeState: () => fetchWholeState(connection, runMediaTask),
+    look: () => watch.look(),
     values: (names) => fetchShortcutValues(connection, names),
     said: (name) => said.get(name) ?? '',
     pause,
     send: async (action, { query, delayMs }) => {
+      await watch.assertOffAir();
       const answer = await sendTricasterShortcut(connection, action, query);
       said.set(query.get('name')!, formatTricasterResponseDetail(answer));
       if (delayMs > 0) await pause(delayMs);
@@ -85,7 +90,7 @@ async function prepare(plan: VisualLayoutPlan, desk: Desk): Promise<void> {
   await sendAll(plan.commands, 'prepare PiP layout', desk);
   await assertAssigned(plan.sourceAssignments, ['assign PIP source', 'PIP sources'], desk);
   if (plan.transferCommands.length === 0) return;
-  assertOutputNotLive(plan, await desk.wholeState());
+  await desk.look();
   await sendAll(plan.transferCommands, 'take PREVIZ composition to output M/E', desk);
   await assertAssigned(plan.outputAssignments, ['assign output M/E source', 'output M/E sources'], desk);
 }
@@ -148,16 +153,24 @@ async function warningOfReadback(plan: VisualLayoutPlan, desk: Desk): Promise<st
   return warning;
 }
 
-async function route(plan: VisualLayoutPlan, desk: Desk): Promise<void> {
-  const { output, destination } = plan;
-  assertOutputNotLive(plan, await desk.wholeState());
-  await desk.send('route PiP layout', { query: plan.route, delayMs: 0 });
+/** False when something newer was put on the bus meanwhile. */
+async function route(
+  connection: TricasterConnection,
+  { output, destination, route }: VisualLayoutPlan,
+  askedAt: number,
+  pause: Pause,
+): Promise<boolean> {
+  const bus = busesOf(connection)[destination];
+  const line = busLineTo(connection, destination, ['route PiP layout', route]);
+  if (!(await bus.route(askedAt, output, line))) return false;
   for (let round = 1; round <= ROUNDS; round += 1) {
-    if (round > 1) await desk.pause(BETWEEN_CONFIRMATIONS_MS);
-    const state = await desk.state();
+    if (round > 1) await pause(BETWEEN_CONFIRMATIONS_MS);
+    const state = await fetchSwitcherState(connection);
     const routed = destination === 'preview' ? state?.previewSource : state?.mainSource;
-    if (routed?.toLowerCase() === output) return;
+    if (routed?.toLowerCase() === output) return true;
+    if (bus.isOvertaken(askedAt)) return false;
   }
-  const bus = destination === 'preview' ? 'Preview' : 'Program';
-  throw new Error(`TriCaster did not route ${output.toUpperCase()} to ${bus}.`);
+  throw new Error(
+    `TriCaster did not route ${output.toUpperCase()} to ${destination === 'preview' ? 'Preview' : 'Program'}.`,
+  );
 }

@@ -94,14 +94,14 @@ export function findOffAir<Place>(
   return [...outOf(prepared, unused), ...unused, ...outOf(own, offAir), ...offAir][0];
 }
 
-/** Nothing is sent while the picture that it would change may be on air. */
-export function assertOutputNotLive(plan: VisualLayoutPlan, state: SwitcherState | null): void {
+/** Nothing is sent while the picture that it would change may be on air; what was just cut there is, too. */
+export function assertOutputNotLive(plan: VisualLayoutPlan, state: SwitcherState | null, justCut: string[] = []): void {
   if (!state?.mainSource) throw new Error('Could not verify Program state. Layout preparation was blocked.');
   const known = new Set(plan.knownSources.map(normalizeSwitcherSource));
   if (!shownOn(state).every((source) => known.has(source))) {
     throw new Error('Program contains an unverified source. Layout preparation was blocked.');
   }
-  const live = liveSourcesIn(state);
+  const live = withContents([...shownOn(state), ...justCut], state);
   if (plan.protectedOutputs.some((output) => live.includes(normalizeSwitcherSource(output)))) {
     throw new Error(
       'A PIP state source or selected output M/E is live. Choose off-air M/Es before building the layout.',
