@@ -47,6 +47,8 @@ export interface AtemStandIn {
   preview: number;
   /** Answers nothing and forgets who was there, as a switcher whose power went. */
   isOff: boolean;
+  /** Somebody cuts to program at the switcher itself. */
+  cut(input: number): void;
   close(): void;
 }
 
@@ -62,6 +64,10 @@ export async function startAtem(address = addressOfOwn()): Promise<AtemStandIn> 
     program: 1,
     preview: 2,
     isOff: false,
+    cut: (input) => {
+      device.program = input;
+      tell(command('PrgI', onMixEffect(input)));
+    },
     close: () => {
       clearInterval(heart);
       socket.close();
@@ -97,8 +103,7 @@ export async function startAtem(address = addressOfOwn()): Promise<AtemStandIn> 
   /** What a command changes, told in words and to every client. */
   const takes: Record<string, (payload: Buffer) => string> = {
     CPgI: (payload) => {
-      device.program = payload.readUInt16BE(2);
-      tell(command('PrgI', onMixEffect(device.program)));
+      device.cut(payload.readUInt16BE(2));
       return `program ${device.program}`;
     },
     CPvI: (payload) => {
@@ -127,6 +132,7 @@ export async function startAtem(address = addressOfOwn()): Promise<AtemStandIn> 
 
   function take(session: Session, packet: Buffer): void {
     const number = packet.readUInt16BE(10);
+    if (number > session.taken + 1) return; // the one before was lost, and comes again together with this one
     send(session, ACK_REPLY, undefined, number);
     if (number <= session.taken) return; // sent once more, because our answer came late
     session.taken = number;

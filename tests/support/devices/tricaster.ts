@@ -24,8 +24,8 @@ export interface TricasterStandIn {
   url: string;
   /** Every shortcut in the order it came, such as "main_a_row_named_input=input2". */
   received: string[];
-  /** Tells of each as "shortcut". */
-  events: EventEmitter<{ shortcut: [string] }>;
+  /** Tells of each as "shortcut", and of each document that was read as "told". */
+  events: EventEmitter<{ shortcut: [string]; told: [string] }>;
   /** The named controls as `shortcut_states` has them. */
   states: Map<string, string>;
   /** Answers in place of the device to addresses that hold this text, until the listener is deleted again. */
@@ -92,8 +92,10 @@ export async function startTricaster(host = '127.0.0.2', port = 0): Promise<Tric
       response.setHeader('Content-Type', 'image/png').end(await picture(searchParams));
       return;
     }
-    const document = documents[pathname === '/v1/dictionary' ? (searchParams.get('key') ?? '') : pathname];
+    const name = pathname === '/v1/dictionary' ? (searchParams.get('key') ?? '') : pathname;
+    const document = documents[name];
     response.writeHead(document ? 200 : 404, { 'Content-Type': 'text/xml' }).end(document?.(searchParams));
+    device.events.emit('told', name);
   };
 
   const server = createServer((request, response) => {

@@ -84,6 +84,36 @@ test('a document that hangs holds up no cut, known inputs or not', async () => {
   assert.equal(inputsOf(await slow)[2], 'input3 Input 3');
 });
 
+test('a cut that arrives late leaves the newest on program, and nobody takes one that gave way for a failure', async () => {
+  const desk = await add('Far desk', tricaster.url, 'tricaster');
+  const cut = (inputId: string) => post(`${desk}/switcher-route`, { inputId });
+  const onItsWay = new Promise<ServerResponse>((resolve) => {
+    tricaster.instead.set('value=input1', (_request, response) => resolve(response));
+  });
+  tricaster.received.length = 0;
+  const slow = cut('input1');
+  const response = await onItsWay;
+  tricaster.instead.clear();
+  const arrived = once(server, 'request');
+  const between = cut('input2');
+  await arrived;
+  const sent = once(tricaster.events, 'shortcut');
+  const newest = cut('input3');
+  await sent;
+  tricaster.states.set('main_a_row_named_input', 'input1');
+  response.end();
+  const answers = await Promise.all([slow, between, newest]);
+  assert.deepEqual(
+    answers.map(([status, { overtaken }]) => [status, overtaken]),
+    [
+      [200, undefined],
+      [200, true],
+      [200, undefined],
+    ],
+  );
+  assert.deepEqual(tricaster.received, Array(2).fill('main_a_row_named_input=input3'));
+});
+
 test('layouts are built one after the other; pictures and failures have the forms that pages know', async () => {
   const truck = await add('Layout truck', atem.address, 'atem');
   atem.received.length = 0;

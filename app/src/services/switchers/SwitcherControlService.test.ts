@@ -35,7 +35,11 @@ test('a switcher that was away is found again, and the process ends as it did be
   await assert.rejects(switchers.routeAtemInput(connection(), '2'), /doesn't answer any more/);
   await assert.rejects(switchers.getAtemCapabilities(connection()), /doesn't answer any more/);
   atem.isOff = false;
-  await switchers.routeAtemInput(connection(), '2');
+  const cuts = ['3', '2'].map((input) => switchers.routeAtemInput(connection(), input));
+  assert.deepEqual(
+    (await Promise.all(cuts)).map(({ overtaken }) => overtaken),
+    [true, undefined],
+  );
   assert.deepEqual(atem.received, ['program 2']);
   await assert.rejects(switchers.routeAtemInput(connection(), '1000'), /ATEM input 1000 is not available/);
 });
@@ -69,6 +73,10 @@ test('two boxes are built on a SuperSource that nobody sees, and only then shown
     switchers.executeAtemLayout(connection(), { ...request, background: '77', sourceLabels: { background: 'Loft' } }),
     /Loft — unavailable for this ATEM layout/,
   );
+  atem.events.once('command', () => atem.cut(6000));
+  await assert.rejects(switchers.executeAtemLayout(connection(), request), /went on air/);
+  assert.ok(atem.received.length < 15);
+  await switchers.routeAtemInput(connection(), '1');
   await switchers.executeAtemLayout(connection(), { ...request, destination: 'program' });
   const sent = atem.received.length;
   await assert.rejects(

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
+import { on } from 'node:events';
 import { after, before, beforeEach, mock, test } from 'node:test';
 import { startTricaster, type TricasterStandIn } from '../../../../../tests/support/devices/tricaster.ts';
 import type { LayoutAnswer } from '../../../../shared/switchers.ts';
+import { busesOf } from '../Bus.ts';
 import type { TricasterConnection } from '../TricasterConnectionService.ts';
 import { executeVisualLayout } from './executeLayout.ts';
 
@@ -82,6 +84,39 @@ test('nothing is sent that could change what is on air, or that can’t be built
   desk.instead.set('/', (_request, response) => response.writeHead(500).end());
   await assert.rejects(build(), /TriCaster sources could not be verified/);
   assert.deepEqual(desk.received, []);
+});
+
+/** What happens in the middle of the next layout, while the switcher takes this command. */
+function meanwhile(happens: () => unknown): void {
+  desk.instead.set('name=v1_b_scale_x', async (_request, response) => {
+    desk.instead.clear();
+    desk.received.length = 0;
+    await happens();
+    response.end();
+  });
+}
+
+test('an output that goes on air while a layout is built on it is left alone', async () => {
+  const live = /selected output M\/E is live/;
+  meanwhile(async () => {
+    desk.states.set('main_a_row_named_input', 'v1');
+    for await (const [document] of on(desk.events, 'told')) if (document === 'switcher') return;
+  });
+  await assert.rejects(build(), live);
+  assert.ok(desk.received.length <= 1, 'more than what was under way');
+
+  desk.states.set('main_a_row_named_input', 'input1');
+  const line = { send: async () => {}, read: async () => undefined };
+  meanwhile(() => busesOf(desk).program.route(performance.now(), 'v1', line));
+  await assert.rejects(build(), live);
+  assert.deepEqual(desk.received, []);
+});
+
+test('a layout takes nothing from its bus that was put there while it was built', async () => {
+  const line = { send: async () => desk.states.set('main_b_row_named_input', 'input4'), read: async () => undefined };
+  meanwhile(() => busesOf(desk).preview.route(performance.now(), 'input4', line));
+  assert.equal((await build()).overtaken, true);
+  assert.equal(desk.states.get('main_b_row_named_input'), 'input4');
 });
 
 test('a layout that stands inside another one on program stays as it is', async () => {
