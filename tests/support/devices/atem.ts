@@ -8,6 +8,8 @@ const ACK_REQUEST = 0x08;
 const NEW_SESSION = 0x10;
 const ACK_REPLY = 0x80;
 const HEARTBEAT_MS = 500;
+/** What nobody has acknowledged by then is sent again. */
+const AGAIN_MS = 100;
 
 const SUPER_SOURCE = 6000;
 const BOXES = 4;
@@ -33,6 +35,8 @@ interface Session {
   /** Of the packets that we send, and of the last command that we took. */
   sent: number;
   taken: number;
+  /** Packets that the other side hasn't acknowledged, by their number. */
+  open: Map<number, Buffer>;
   remote: RemoteInfo;
 }
 
@@ -70,6 +74,7 @@ export async function startAtem(address = addressOfOwn()): Promise<AtemStandIn> 
     },
     close: () => {
       clearInterval(heart);
+      clearInterval(repeat);
       socket.close();
     },
   };
@@ -92,9 +97,15 @@ export async function startAtem(address = addressOfOwn()): Promise<AtemStandIn> 
     header.writeUInt16BE((flags << 8) | (payload.length + 12), 0);
     header.writeUInt16BE(session.id, 2);
     header.writeUInt16BE(acknowledged, 4);
-    if (flags === ACK_REQUEST) header.writeUInt16BE(++session.sent & 0x7fff, 10);
-    socket.send(Buffer.concat([header, payload]), session.remote.port, session.remote.address);
+    const packet = Buffer.concat([header, payload]);
+    if (flags === ACK_REQUEST) {
+      session.sent += 1;
+      packet.writeUInt16BE(session.sent & 0x7fff, 10);
+      session.open.set(session.sent & 0x7fff, packet);
+    }
+    post(session, packet);
   }
+  const post = ({ remote }: Session, packet: Buffer) => socket.send(packet, remote.port, remote.address);
 
   const tell = (changed: Buffer) => {
     for (const session of sessions.values()) send(session, ACK_REQUEST, changed);
@@ -144,21 +155,36 @@ export async function startAtem(address = addressOfOwn()): Promise<AtemStandIn> 
     }
   }
 
+  /** Whoever acknowledges a packet has all before it, too. */
+  function settle({ open }: Session, acknowledged: number): void {
+    if (!open.has(acknowledged)) return;
+    for (const number of open.keys()) {
+      open.delete(number);
+      if (number === acknowledged) return;
+    }
+  }
+
   socket.on('message', (packet, remote) => {
     const who = `${remote.address}:${remote.port}`;
     if (device.isOff) return void sessions.clear();
     const flags = packet[0]! & 0xf8;
     if (flags & NEW_SESSION) {
-      const session = { id: packet.readUInt16BE(2), sent: 0, taken: 0, remote };
+      const session: Session = { id: packet.readUInt16BE(2), sent: 0, taken: 0, open: new Map(), remote };
       sessions.set(who, session);
       send(session, NEW_SESSION, Buffer.from([2, 0, 0, 0, 0, 0, 0, 0]));
       for (const part of state()) send(session, ACK_REQUEST, part);
       return;
     }
     const session = sessions.get(who);
-    if (session && flags & ACK_REQUEST) take(session, packet);
+    if (!session) return;
+    if (flags & ACK_REPLY) settle(session, packet.readUInt16BE(4));
+    if (flags & ACK_REQUEST) take(session, packet);
   });
   const heart = setInterval(() => !device.isOff && tell(Buffer.alloc(0)), HEARTBEAT_MS);
+  const repeat = setInterval(() => {
+    if (device.isOff) return;
+    for (const session of sessions.values()) for (const packet of session.open.values()) post(session, packet);
+  }, AGAIN_MS);
   socket.bind(PORT, address);
   await once(socket, 'listening');
   return device;

@@ -1,5 +1,6 @@
 import type { Destination } from '../../../shared/switchers.ts';
 import { within } from '../../utils/turns/within.ts';
+import { neverArrived } from './networkDiagnostics.ts';
 
 /** How a switcher is told to put a source on a bus, and asked what stands there. */
 export interface BusLine {
@@ -32,22 +33,29 @@ export class Bus {
     if (this.isOvertaken(askedAt)) return false;
     this.newest = askedAt;
     await this.waitForThoseBefore();
+    return this.put(askedAt, source, line);
+  }
+
+  private async put(askedAt: number, source: string, line: BusLine): Promise<boolean> {
     if (this.isOvertaken(askedAt)) return false;
     const older = [...this.underWay];
     const failure = await this.send(source, line).then(
       () => undefined,
       (error: Error) => error,
     );
-    if (!failure && older.length === 0) return true;
-
+    if (older.length === 0) {
+      if (!failure) return true;
+      if (neverArrived(failure)) throw failure;
+    }
     await Promise.all(older.map(({ ended }) => ended));
     const standing = this.isOvertaken(askedAt) ? undefined : await line.read();
     if (this.isOvertaken(askedAt)) return false;
     if (standing === source) return true;
+    if (failure && !standing) throw failure;
     const cameAfter = older.some((sent) => !standing || sent.source === standing);
-    if (cameAfter) await this.send(source, line);
-    else if (failure) throw failure;
-    return true;
+    if (cameAfter) return this.put(askedAt, source, line);
+    if (failure) throw failure;
+    return true; // somebody has cut at the switcher itself
   }
 
   isOvertaken = (askedAt: number): boolean => askedAt < this.newest;

@@ -26,7 +26,8 @@ export interface NetworkDiagnostic {
   body: { success: false; code: string; error: string; hint: string; host: string };
 }
 
-const NETWORK_CODES = ['ENETUNREACH', 'EHOSTUNREACH', 'ETIMEDOUT', 'ECONNREFUSED'];
+const UNREACHED_CODES = ['ENETUNREACH', 'EHOSTUNREACH', 'ECONNREFUSED'];
+const NETWORK_CODES = [...UNREACHED_CODES, 'ETIMEDOUT'];
 const PRIVATE_IPV4 = /^(10\.|192\.168\.|169\.254\.|172\.(1[6-9]|2\d|3[01])\.|100\.(6[4-9]|[7-9]\d|1[01]\d|12[0-7])\.)/;
 
 /** Whether only its own network reaches a host. */
@@ -41,10 +42,15 @@ export function isPrivateNetworkHost(host: string): boolean {
   return name === 'localhost' || name.endsWith('.local') || !name.includes('.');
 }
 
+const networkCodeOf = (error: Error) => codeOf(error.cause) ?? codeOf(error) ?? '';
+
+/** Nobody took the request; after any other failure the device may have carried it out. */
+export const neverArrived = (error: Error): boolean => UNREACHED_CODES.includes(networkCodeOf(error));
+
 export function buildTricasterNetworkDiagnostic(error: unknown): NetworkDiagnostic | null {
   if (!(error instanceof Error)) return null;
   const timedOut = error.name === 'TimeoutError' || error.name === 'AbortError';
-  const failed = error.message === 'fetch failed' || NETWORK_CODES.includes(codeOf(error.cause) ?? codeOf(error) ?? '');
+  const failed = error.message === 'fetch failed' || NETWORK_CODES.includes(networkCodeOf(error));
   if (!timedOut && !failed) return null;
   const { tricasterHost: host = '', tricasterPrivateHost, connectionSourceType } = error as Partial<DeviceTags> & Error;
   const type = normalizeSourceType(connectionSourceType);

@@ -57,6 +57,14 @@ test('a long answer is cut, and a silent device is told from one that is away', 
   assert.equal(buildTricasterNetworkDiagnostic(new Error('a bug')), null);
 });
 
+test('what is given up is taken back, and nothing of it reaches the device later', async () => {
+  const ended = new Promise((resolve) => {
+    answer = ({ socket }) => socket.once('close', resolve);
+  });
+  await assert.rejects(fetchTricaster({ url }, '/', { timeoutMs: 100 }));
+  assert.equal(await ended, true, 'its connection was closed, but not reset');
+});
+
 test('hosts of a local network are known by their names and addresses', () => {
   const local = ['10.1.2.3', '172.31.0.1', '100.64.0.1', '169.254.1.1', '[fd00::1]', 'fe80::1', 'mixer', 'Mixer.local'];
   const wide = ['172.32.0.1', '100.128.0.1', '127.0.0.2', '2001:db8::1', 'example.com', ''];

@@ -79,7 +79,10 @@ export async function askDevice(
   const type = sourceTypeOf(device);
   const url = buildTricasterUrl(device.url, path, type);
   validateTricasterTarget(url);
-  const { followRedirects, isStream } = await import('../../utils/web/followRedirects.ts');
+  const [{ followRedirects, isStream }, { resettingAgent }] = await Promise.all([
+    import('../../utils/web/followRedirects.ts'),
+    import('../../utils/web/resettingAgent.ts'),
+  ]);
   const silence = new AbortController();
   const timer = setTimeout(
     () => silence.abort(new DOMException('The device is silent', 'TimeoutError')),
@@ -98,6 +101,7 @@ export async function askDevice(
         headers: { ...own, 'Sec-Fetch-Site': 'cross-site' },
         secrets: Authorization ? { Authorization } : {},
         signal: silence.signal,
+        dispatcher: resettingAgent,
       },
       checkedRedirect,
     );

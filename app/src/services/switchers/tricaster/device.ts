@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Destination, SwitcherInput, TricasterCapabilities } from '../../../../shared/switchers.ts';
 import { parse } from '../../../parser/parse.ts';
 import { messageOf } from '../../../utils/errors.ts';
+import { within } from '../../../utils/turns/within.ts';
 import type { Picture } from '../../media/sources/MediaSource.ts';
 import type { BusLine } from '../Bus.ts';
 import type { TricasterConnection } from '../TricasterConnectionService.ts';
@@ -25,7 +26,9 @@ const READING_MS = 5000;
 const SHORTCUT_MS = 4000;
 const STATE_MS = 4000;
 /** A cut that was taken is told a moment later. */
-const AFTER_CUT_MS = 100;
+const AFTER_CUT_MS = 200;
+/** How long one that was there is waited for: it may have taken a cut before it went. */
+const BACK_MS = 4000;
 const PICTURE = { timeoutMs: 4000, maxBytes: 3 * 1024 * 1024 };
 const LEAST_PICTURE_BYTES = 64;
 
@@ -167,11 +170,22 @@ export const busLineTo = (
 ): BusLine => ({
   send: () => sendTricasterShortcut(connection, action, route),
   read: async () => {
-    await pause(AFTER_CUT_MS);
-    const state = await fetchSwitcherState(connection);
+    const state = await stateAfterCut(connection);
     return state?.[destination === 'preview' ? 'previewSource' : 'mainSource'].toLowerCase();
   },
 });
+
+async function stateAfterCut(connection: TricasterConnection): Promise<SwitcherState | null> {
+  let isOver = false;
+  const look = async (): Promise<SwitcherState | null> => {
+    await pause(AFTER_CUT_MS);
+    return isOver ? null : ((await fetchSwitcherState(connection)) ?? look());
+  };
+  return within(BACK_MS, look(), () => {
+    isOver = true;
+    return null;
+  });
+}
 
 /** Presses one of the named controls; the first parameter of the query is its name. */
 export async function sendTricasterShortcut(
