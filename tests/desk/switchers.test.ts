@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import type { ServerResponse } from 'node:http';
 import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import { ask, postJson } from '../support/accounts.ts';
@@ -78,6 +79,78 @@ test('somebody new adds both switchers, cuts on each, and puts two boxes on prev
     assert.equal(device.received.at(-1), preview);
     assert.equal(device.received.filter((command) => /^(main_a_row|program)/.test(command)).length, 1);
   }
+});
+
+test('cameras are cut while a layout is built, and only another layout waits', async () => {
+  const desk = { name: 'Gallery', url: tricaster.url, sourceType: 'tricaster', showOnSwitcher: true };
+  await postJson(`${server.url}/api/tricaster-connections`, desk);
+  const page = await (await browser.newContext()).newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('tab', { name: 'Switcher' }).click();
+  const panel = page.locator('.switcher');
+  await panel.getByLabel('Switcher').selectOption({ label: 'Gallery' });
+  const choose = async (kind: string, name: string) => {
+    await panel.getByRole('button', { name: kind }).click();
+    await panel.getByRole('button', { name }).click();
+  };
+  const key = (says: string) => page.getByRole('button', { name: `F8 Cut ${says}` }).waitFor();
+  const arrived = new Promise<ServerResponse>((resolve) => {
+    tricaster.instead.set('name=v', (_request, response) => resolve(response));
+  });
+  await choose('Layouts', 'Side by side');
+  await panel.getByRole('button', { name: 'To preview' }).click();
+  const held = await arrived;
+  for (const camera of ['Guest', 'Presenter']) {
+    await choose('Inputs', camera);
+    await page.keyboard.press('F8');
+    await panel.getByText('It was cut to program').waitFor();
+  }
+  assert.deepEqual(tricaster.received.slice(-2), ['main_a_row_named_input=input3', 'main_a_row_named_input=input2']);
+  await choose('Layouts', 'Two halves');
+  await key('Side by side is being built');
+  tricaster.instead.clear();
+  held.end();
+  await panel.getByText('It is on preview').waitFor();
+  await key('Two halves: takes seconds');
+});
+
+test('names that come late are asked for again, and a refused password is told from a switcher that is away', async () => {
+  const desk = { name: 'Annexe', url: tricaster.url, sourceType: 'tricaster', showOnSwitcher: true };
+  await postJson(`${server.url}/api/tricaster-connections`, desk);
+  const page = await (await browser.newContext()).newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('tab', { name: 'Switcher' }).click();
+  const panel = page.locator('.switcher');
+  tricaster.instead.set('key=shortcut_states', (request) => request.destroy());
+  await panel.getByLabel('Switcher').selectOption({ label: 'Annexe' });
+  await panel.getByRole('button', { name: 'Input 3' }).waitFor();
+  tricaster.instead.clear();
+  await panel.getByRole('button', { name: 'Guest' }).waitFor();
+
+  tricaster.instead.set('/', (_request, response) => response.writeHead(401).end());
+  await page.reload();
+  await page.getByRole('tab', { name: 'Switcher' }).click();
+  await page.getByText('Annexe refuses user and password').waitFor();
+  await page.getByRole('button', { name: 'F8 Cut It refuses user and password' }).waitFor();
+  tricaster.instead.clear();
+  await panel.getByRole('button', { name: 'Guest' }).waitFor();
+});
+
+test('once a wrong address is corrected, nothing says any more that the TriCaster is away', async () => {
+  const page = await (await browser.newContext()).newPage();
+  const stored = { name: 'Mistyped', url: 'http://127.0.0.2:1', sourceType: 'tricaster' };
+  await postJson(`${server.url}/api/tricaster-connections`, stored);
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('button', { name: 'Set up', exact: true }).click();
+  const setup = page.getByRole('region', { name: 'Set up' });
+  await setup.getByRole('button', { name: 'Connections' }).click();
+  await setup.getByRole('button', { name: /Mistyped/ }).click();
+  const away = page.locator('.foot', { hasText: 'unreachable' });
+  await away.waitFor();
+  await setup.getByLabel('Address').fill(tricaster.url);
+  await page.keyboard.press('Enter');
+  await setup.getByRole('heading', { name: 'Its own stream' }).waitFor();
+  await away.waitFor({ state: 'detached' });
 });
 
 test('F8 finds a switcher again that was away, and what is chosen stays in sight', async () => {

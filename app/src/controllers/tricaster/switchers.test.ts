@@ -6,6 +6,7 @@ import { postJson, registerAccount, type TestAccount } from '../../../../tests/s
 import { type AtemStandIn, startAtem } from '../../../../tests/support/devices/atem.ts';
 import { startTricaster, type TricasterStandIn } from '../../../../tests/support/devices/tricaster.ts';
 import { openServerHere } from '../../../../tests/support/openServerHere.ts';
+import type { TricasterCapabilities } from '../../../shared/switchers.ts';
 
 const { server, url, close } = await openServerHere();
 
@@ -48,6 +49,14 @@ const inputsOf = ([, { capabilities }]: [number, Answer]) =>
 test('inputs of both makes are known by name and cut where they are asked to, nowhere else', async () => {
   const desk = await add('Desk', tricaster.url, 'tricaster');
   assert.equal(inputsOf(await get(`${desk}/switcher-capabilities`))[1], 'input2 Presenter');
+  const isWaitedFor = async (answer: RequestListener) => {
+    tricaster.instead.set('key=switcher_ui_effects', answer);
+    const [, { capabilities }] = await get(`${desk}/switcher-capabilities`);
+    tricaster.instead.clear();
+    return (capabilities as TricasterCapabilities).isWaitedFor;
+  };
+  assert.equal(await isWaitedFor((request) => request.destroy()), true);
+  assert.equal(await isWaitedFor((_request, response) => response.writeHead(404).end()), false); // older models lack it
   const [status, cut] = await post(`${desk}/switcher-route`, { input: 'Input 4', destination: 'PREVIEW' });
   assert.deepEqual([status, cut.destination, cut.command], [200, 'preview', 'main_b_row_named_input']);
   assert.deepEqual(tricaster.received, ['main_b_row_named_input=input4']);
