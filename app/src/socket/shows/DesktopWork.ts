@@ -7,6 +7,7 @@ import type { Shows } from './Shows.ts';
 /** Whoever doesn't begin by then hangs, and would surprise everybody later. */
 const WINDOW_PATIENCE_MS = 3000;
 const NO_ANSWER = 'was not played: the desktop’s window does not answer';
+const TOO_LATE = 'was left out: it came too late';
 const LEFT = 'may not have been sent: the desktop’s window was closed';
 
 const now = () => performance.now();
@@ -19,6 +20,9 @@ export class DesktopWork {
   private readonly waiting = new Map<string, NodeJS.Timeout>();
   /** Cuts that the window works at. */
   private readonly underWay = new Set<string>();
+  /** Those that were asked for again after another one, and until when they may begin. */
+  private readonly again = new Map<string, number>();
+  private latestCut = '';
 
   constructor(
     private readonly shows: Shows,
@@ -50,7 +54,15 @@ export class DesktopWork {
       if (!this.shows.of(room).air.has(row)) this.takeBack(room, row);
     } else if (actionOf(command) !== 'switcher') this.ask(room, row);
     // A cut belongs to its moment.
-    else if (!this.underWay.has(row)) this.ask(room, row, CUT_LATE_MS - limited(command.airedFor, 0, CUT_LATE_MS, 0));
+    else this.askCut(room, row, CUT_LATE_MS - limited(command.airedFor, 0, CUT_LATE_MS, 0));
+  }
+
+  /** Pressed twice it is sent once, unless another one came between. */
+  private askCut(room: string, row: string, patience: number): void {
+    const isRepeated = this.latestCut === row;
+    this.latestCut = row;
+    if (!this.underWay.has(row)) this.ask(room, row, patience);
+    else if (!isRepeated) this.again.set(row, now() + patience);
   }
 
   private ask(room: string, row: string, patience = WINDOW_PATIENCE_MS): void {
@@ -82,6 +94,8 @@ export class DesktopWork {
   tell(room: string, row: string, outcome: Omit<Outcome, 'at'>, isOff = this.isLoading(room, row)): void {
     const { desktop } = this.shows.of(room);
     if (outcome.state !== 'building') this.underWay.delete(row);
+    const until = this.again.get(row);
+    this.again.delete(row);
     if (!desktop) return;
     const outcomes = { ...desktop.outcomes, [row]: { ...outcome, at: now() } };
     this.shows.change(
@@ -89,6 +103,12 @@ export class DesktopWork {
       ({ air }) => ({ desktop: { ...desktop, outcomes }, ...(isOff && { air: without(air, row, OUTPUTS) }) }),
       { unseen: this.isLoading(room, row) ? row : undefined },
     );
+    if (until !== undefined && outcome.state !== 'building') this.askAgain(room, row, until - now());
+  }
+
+  private askAgain(room: string, row: string, patience: number): void {
+    if (patience > 0) this.ask(room, row, patience);
+    else this.tell(room, row, { state: 'failed', says: TOO_LATE });
   }
 
   private isLoading = (room: string, row: string) => this.shows.of(room).air.get(row)?.isLoading ?? false;
@@ -97,9 +117,7 @@ export class DesktopWork {
   leaveOut(room: string, { group, run, late }: TimelineStep): void {
     const known = this.shows.of(room).runs[group];
     if (known?.id !== run) return;
-    for (const row of late)
-      if (!known.played.includes(row))
-        this.tell(room, row, { state: 'failed', says: 'was left out: it came too late' });
+    for (const row of late) if (!known.played.includes(row)) this.tell(room, row, { state: 'failed', says: TOO_LATE });
   }
 
   /** The outputs show the page that the row had when it was opened. */

@@ -452,6 +452,18 @@ describe('a cut', () => {
     assert.equal(outcome('1'), 'building', 'the mode changes nothing that is under way');
     work.begin(ROOM, true, true);
     assert.equal(outcome('1'), 'failed', 'its window has gone');
+    for (const row of ['1', '2']) {
+      work.hear(ROOM, cut(row), 1);
+      assert.ok(work.take(ROOM, row));
+    }
+    work.hear(ROOM, cut('1'), 1);
+    for (const row of ['1', '2']) work.tell(ROOM, row, { state: 'sent' });
+    assert.deepEqual(
+      [work.take(ROOM, '1'), work.take(ROOM, '2')],
+      [true, false],
+      'it was pressed again after the other',
+    );
+    work.tell(ROOM, '1', { state: 'sent' });
     work.hear(ROOM, cut('1'), 1);
     assert.deepEqual([work.take(ROOM, '1'), shows.of(ROOM).air.size], [true, 0]);
 
