@@ -158,8 +158,13 @@ export function cut(): void {
 
 /** The last problem stands at the foot, for whoever looks elsewhere, until a command works. */
 let problemAtFoot = '';
+/** Commands of this tab, by their number. */
+let latest = 0;
+let withProblem = 0;
 
-function tell(text: string, problem = false): void {
+function tell(command: number, text: string, problem = false): void {
+  if (command < withProblem) return; // how an older one ended hides no problem of a newer one
+  withProblem = problem ? command : 0;
   switcher.set({ says: { text, problem } });
   if (problem) say({ text, problem });
   else unsay(problemAtFoot);
@@ -199,18 +204,18 @@ async function build(cut: Cut): Promise<void> {
 }
 
 async function carryOut(cut: Cut): Promise<void> {
-  const {
-    choice,
-    destination,
-    switcher: { id },
-  } = cut;
+  const { choice, destination } = cut;
+  latest += 1;
+  const command = latest;
   try {
-    const { warning, overtaken } = await sendCut(id, cut);
+    const { warning, overtaken } = await sendCut(cut.switcher.id, cut);
     const done =
       choice.kind === 'input' && destination === 'program' ? 'It was cut to program' : `It is on ${destination}`;
-    tell(overtaken ? `Something newer is on ${destination}` : (warning ?? done), Boolean(warning) && !overtaken);
+    if (!overtaken) tell(command, warning ?? done, Boolean(warning));
+    // else this tab's own newer one tells what came of it
+    else if (command === latest) tell(command, `Something newer was asked for on ${destination}`);
   } catch (error) {
-    tell(wordsOf(error), true);
+    tell(command, `${choice.name}: ${wordsOf(error)}`, true);
   }
   if (switcher.get().capabilities?.type === 'blackmagic_atem') askAnew();
 }
