@@ -159,8 +159,9 @@ export function cut(): void {
 /** The last problem stands at the foot, for whoever looks elsewhere, until a command works. */
 let problemAtFoot = '';
 /** Commands of this tab, by their number. */
-let latest = 0;
+let commands = 0;
 let withProblem = 0;
+const newest: Record<Destination, number> = { program: 0, preview: 0 };
 
 function tell(command: number, text: string, problem = false): void {
   if (command < withProblem) return; // how an older one ended hides no problem of a newer one
@@ -205,15 +206,15 @@ async function build(cut: Cut): Promise<void> {
 
 async function carryOut(cut: Cut): Promise<void> {
   const { choice, destination } = cut;
-  latest += 1;
-  const command = latest;
+  commands += 1;
+  const command = commands;
+  newest[destination] = command;
   try {
     const { warning, overtaken } = await sendCut(cut.switcher.id, cut);
     const done =
       choice.kind === 'input' && destination === 'program' ? 'It was cut to program' : `It is on ${destination}`;
-    if (!overtaken) tell(command, warning ?? done, Boolean(warning));
-    // else this tab's own newer one tells what came of it
-    else if (command === latest) tell(command, `Something newer was asked for on ${destination}`);
+    if (command < newest[destination]) return; // that one tells what is there in the end
+    tell(command, overtaken ? `Something newer was asked for on ${destination}` : (warning ?? done), Boolean(warning));
   } catch (error) {
     tell(command, `${choice.name}: ${wordsOf(error)}`, true);
   }
