@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import type { SwitcherCapabilities } from '../../../shared/switchers.ts';
 import { layouts } from '../../../shared/visualLayouts.ts';
 import { type Composition, compositionsOf, outputsFor, sourcesFor } from '../model/cut.ts';
@@ -9,7 +9,7 @@ export function Layouts({ capabilities }: { capabilities: SwitcherCapabilities }
   const choice = switcher.use((state) => state.choice);
   const at = useRef<HTMLButtonElement>(null);
   // there is less room for them as soon as one is chosen
-  useEffect(() => void at.current?.scrollIntoView({ block: 'nearest' }), [choice?.id]);
+  useLayoutEffect(() => void at.current?.scrollIntoView({ block: 'nearest' }), [choice?.id]);
   if (capabilities.type === 'blackmagic_atem' && !capabilities.layoutSupport.supported) {
     return <p className="empty">{capabilities.layoutSupport.reason}</p>;
   }
