@@ -182,7 +182,9 @@ async function readFonts(wanted) {
       const faces = css
         .split(/(?=\/\* )/)
         .filter((face) => !alphabets || alphabets.some((it) => isAlphabet(face, name, it)));
-      return { name, faces };
+      // A computer may have no font for these letters: browsers are to leave them out, not to show boxes, until ours comes.
+      const isRare = name.startsWith('noto-sans-');
+      return { name, faces: isRare ? faces.map((face) => face.replace('display: swap', 'display: block')) : faces };
     }),
   );
   return {

@@ -14,23 +14,23 @@ const BIG_FAMILIES = [
 
 const onServer = (name: string) => new URL(`/templates/_fonts/${name}.css`, SERVER).href;
 
-/** Brings the families in which a text can be read. */
-export async function bringFamilies(text: string, common = onServer('common')): Promise<void> {
+/** What a text is set in that was made here. A shipped graphic has its fonts beside it. */
+const MADE_HERE = [new URL('/css/inter.css', SERVER).href, onServer('common')];
+
+/** Settles when a text can be read and measured in these families. The stylesheets tell of all but the big ones. */
+export async function bringLetters(text: string, families: string, stylesheets = MADE_HERE): Promise<void> {
   const big = BIG_FAMILIES.filter(({ script }) => script.test(text)).map(({ file }) => onServer(file));
-  await Promise.all([common, ...big].map((sheet) => addStylesheet(sheet)));
-}
-
-/** Settles when the text can be measured. */
-export async function loadFonts(text: string, font: GraphicFont | null | undefined) {
-  if (font?.file) addFace(font.family, new URL(font.file, document.baseURI).href);
-  await Promise.all([
-    bringFamilies(text, new URL('fonts.css', MODULE).href),
-    font?.stylesheet && addStylesheet(new URL(font.stylesheet, document.baseURI).href),
-  ]);
-
-  const families = font ? `${quoted(font.family)},${FAMILIES}` : FAMILIES;
+  await Promise.all([...stylesheets, ...big].map((sheet) => addStylesheet(sheet)));
   // A font that can't be had is no reason not to show the graphic.
   await document.fonts.load(`600 40px ${families}`, text).catch(() => undefined);
+}
+
+/** The same for a shipped graphic, in the font that the operator has chosen for all of them. */
+export async function loadFonts(text: string, font: GraphicFont | null | undefined): Promise<void> {
+  if (font?.file) addFace(font.family, new URL(font.file, document.baseURI).href);
+  const stylesheets = [new URL('fonts.css', MODULE).href];
+  if (font?.stylesheet) stylesheets.push(new URL(font.stylesheet, document.baseURI).href);
+  await bringLetters(text, font ? `${quoted(font.family)},${FAMILIES}` : FAMILIES, stylesheets);
 }
 
 function addFace(family: string, source: string) {

@@ -1,18 +1,22 @@
 import { SIMPLE_PLACEMENT, type SimpleGraphic } from '../../shared/designer/simpleGraphic.ts';
+import { fontsFrom } from '../../shared/fontNames.ts';
 import type { ActionOptions, ActionResult, GraphicData, LoadOptions, OgrafGraphic } from '../../shared/graphicPage.ts';
 import { asText, recordOf } from '../../shared/looseValues.ts';
-import { bringInter, FONTS } from './inter.ts';
+import { bringLetters } from '../fonts.ts';
+import { inTime } from '../inTime.ts';
+import { showReadable } from '../showReadable.ts';
 import style from './simple.css?inline';
 
 const SHOWING_MS = 420;
 const HIDING_MS = 320;
+const FONTS = fontsFrom('Inter');
 
 /** Shows the lines of a simple graphic in one box. */
 export class SimpleElement extends HTMLElement implements OgrafGraphic {
   private readonly scene = this.attachShadow({ mode: 'open' });
   private readonly box = document.createElement('div');
   private data: GraphicData;
-  private fonts?: Promise<void>;
+  private isSeen = false;
 
   constructor(public graphic: SimpleGraphic) {
     super();
@@ -22,9 +26,8 @@ export class SimpleElement extends HTMLElement implements OgrafGraphic {
 
   async load(options?: LoadOptions): Promise<ActionResult> {
     this.scene.replaceChildren(Object.assign(document.createElement('style'), { textContent: style }), this.box);
-    await this.updateAction(options);
-    await this.fonts;
-    return { statusCode: 200 };
+    this.isSeen = false;
+    return this.updateAction(options);
   }
 
   async dispose(): Promise<ActionResult> {
@@ -33,18 +36,27 @@ export class SimpleElement extends HTMLElement implements OgrafGraphic {
   }
 
   async playAction(options?: ActionOptions): Promise<ActionResult> {
+    this.isSeen = true;
     await this.show(true, options?.skipAnimation ? 0 : SHOWING_MS);
     return { statusCode: 200, currentStep: 1 };
   }
 
   async stopAction(options?: ActionOptions): Promise<ActionResult> {
     await this.show(false, options?.skipAnimation ? 0 : HIDING_MS);
+    this.isSeen = this.box.classList.contains('shown');
     return { statusCode: 200 };
   }
 
-  async updateAction(options?: { data?: GraphicData }): Promise<ActionResult> {
-    this.data = { ...this.data, ...options?.data };
-    this.draw();
+  async updateAction(options?: ActionOptions & { data?: GraphicData }): Promise<ActionResult> {
+    const data = { ...this.data, ...options?.data };
+    this.data = data;
+    const letters = bringLetters(this.graphic.fields.map(({ name }) => asText(data[name])).join(' '), FONTS);
+    if (this.isSeen && !options?.skipAnimation) {
+      await showReadable(letters, () => data === this.data && this.draw());
+    } else {
+      this.draw();
+      await inTime(letters);
+    }
     return { statusCode: 200 };
   }
 
@@ -55,7 +67,6 @@ export class SimpleElement extends HTMLElement implements OgrafGraphic {
   private draw(): void {
     const { fields, layout, accentColor, backgroundColor, textColor } = this.graphic;
     this.box.replaceChildren(...fields.map(({ name }) => lineOf(this.data[name])));
-    this.fonts = bringInter(this.box.textContent);
     Object.assign(this.box.style, placeOf(this.data.placement ?? SIMPLE_PLACEMENT), {
       minWidth: layout === 'lower-third' ? '520px' : '360px',
       borderColor: accentColor,

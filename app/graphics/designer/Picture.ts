@@ -1,10 +1,9 @@
-import type { DesignerDocument } from '../../shared/designer/document.ts';
+import type { DesignerDocument, DesignerLayer } from '../../shared/designer/document.ts';
 import { clipOf, placementOffset } from '../../shared/designer/placement.ts';
 import type { TimedLayer } from '../../shared/designer/plates.ts';
 import { Scene } from '../../shared/designer/Scene.ts';
 import type { GraphicData } from '../../shared/graphicPage.ts';
 import { asText } from '../../shared/looseValues.ts';
-import { bringFamilies } from '../fonts.ts';
 import { DrawnLayer, type Stretch } from './DrawnLayer.ts';
 import { bringFonts } from './designFonts.ts';
 import { createLineMeasure } from './lineWidth.ts';
@@ -33,7 +32,6 @@ export class Picture {
   /** Draws a document where the timeline stands; of an earlier one stays what is the same, and isn't loaded again. */
   show(document: DesignerDocument, data = this.data): void {
     if (!this.scene) this.open();
-    this.expect(bringFonts(document, this.fontService));
     this.scene = this.sceneOf(document);
     const before = this.drawn;
     this.drawn = this.scene.layers.map((layer) => this.drawnAs(layer, before));
@@ -47,14 +45,24 @@ export class Picture {
     this.write(data);
   }
 
-  /** Takes the values of the fields and the placement; what is on its way goes on with them. */
-  write(data: GraphicData): void {
+  /**
+   * Takes the values of the fields and the placement; what is on its way goes on with them. Nested graphics that are seen
+   * change before everybody's eyes, as they do by themselves.
+   */
+  write(data: GraphicData, isSeen = false): void {
     this.data = data;
-    this.expect(bringFamilies(this.scene!.texts));
+    this.expect(this.lettersFor(data));
     for (const { layer, element } of this.drawn) {
-      if (element instanceof HTMLIFrameElement) void updateNested(element, this.fieldsOf(layer));
+      if (element instanceof HTMLIFrameElement) this.expect(updateNested(element, this.fieldsOf(layer), !isSeen));
     }
     this.redraw();
+  }
+
+  /** Settles when the texts can be read that these values make. */
+  lettersFor(data: GraphicData): Promise<void> {
+    const { document } = this.scene!;
+    const texts = document.layers.map((layer) => (layer.type === 'text' ? textIn(data, layer) : ''));
+    return bringFonts(document, texts.join(' '), this.fontService);
   }
 
   /** Shows one moment; what moves there may be blurred as it is when it plays. */
@@ -167,17 +175,19 @@ export class Picture {
     return new Scene(document, { textOf: this.textOf, widthOf: this.lines.widthOf }, outAt);
   }
 
-  private readonly textOf = ({ editableField, fieldName, content }: TimedLayer): string =>
-    asText((editableField ? this.valueOf(fieldName) : undefined) ?? content);
+  private readonly textOf = (layer: DesignerLayer): string => textIn(this.data, layer);
 
   private fieldsOf({ templateFields }: TimedLayer): GraphicData {
-    return Object.fromEntries(templateFields.map((field) => [field.name, this.valueOf(field.name) ?? field.default]));
-  }
-
-  private valueOf(field: string): unknown {
-    return Object.hasOwn(this.data, field) ? this.data[field] : undefined;
+    return Object.fromEntries(
+      templateFields.map((field) => [field.name, valueIn(this.data, field.name) ?? field.default]),
+    );
   }
 }
+
+const valueIn = (data: GraphicData, field: string) => (Object.hasOwn(data, field) ? data[field] : undefined);
+
+const textIn = (data: GraphicData, { editableField, fieldName, content }: DesignerLayer) =>
+  asText((editableField ? valueIn(data, fieldName) : undefined) ?? content);
 
 const isSameSource = (one: TimedLayer, other: TimedLayer) =>
   one.type === other.type &&

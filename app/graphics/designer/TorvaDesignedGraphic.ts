@@ -1,6 +1,7 @@
 import { type DesignerDocument, totalOf } from '../../shared/designer/document.ts';
 import type { ActionOptions, ActionResult, GraphicData, LoadOptions, OgrafGraphic } from '../../shared/graphicPage.ts';
 import { inTime } from '../inTime.ts';
+import { showReadable } from '../showReadable.ts';
 import { Picture } from './Picture.ts';
 import type { TextRuntime } from './textUnits.ts';
 
@@ -20,14 +21,16 @@ export default class TorvaDesignedGraphic extends HTMLElement implements OgrafGr
   private turn = 0;
   /** Settles when the graphic is gone, from the stop that took it out until it is played again. */
   private gone?: Promise<unknown>;
+  private isSeen = false;
 
   async load({ data }: LoadOptions = {}): Promise<ActionResult> {
     this.data = { ...this.data, ...data };
     this.turn++;
     this.gone = undefined;
+    this.isSeen = false;
     this.picture.show(DOCUMENT, this.data);
     this.picture.goTo(0);
-    await inTime(this.picture.complete(), () => undefined);
+    await inTime(this.picture.complete());
     return { statusCode: 200 };
   }
 
@@ -42,6 +45,7 @@ export default class TorvaDesignedGraphic extends HTMLElement implements OgrafGr
     const turn = ++this.turn;
     const { start, hold } = DOCUMENT.durations;
     this.gone = undefined;
+    this.isSeen = true;
     if (this.picture.scene) this.picture.leaveFrom();
     else this.picture.show(DOCUMENT, this.data);
     if (skipAnimation || !start) this.picture.goTo(start);
@@ -59,13 +63,23 @@ export default class TorvaDesignedGraphic extends HTMLElement implements OgrafGr
       this.turn++;
       this.gone = this.leave(skipAnimation);
     }
-    await this.gone;
+    const { gone } = this;
+    await gone;
+    if (this.gone === gone) this.isSeen = false;
     return { statusCode: 200 };
   }
 
-  async updateAction({ data }: { data?: GraphicData } = {}): Promise<ActionResult> {
-    this.data = { ...this.data, ...data };
-    if (this.picture.scene) this.picture.write(this.data);
+  async updateAction(options: ActionOptions & { data?: GraphicData } = {}): Promise<ActionResult> {
+    const data = { ...this.data, ...options.data };
+    this.data = data;
+    if (!this.picture.scene) return { statusCode: 200 };
+    if (this.isSeen && !options.skipAnimation) {
+      const isNewest = () => data === this.data && this.picture.scene;
+      await showReadable(this.picture.lettersFor(data), () => isNewest() && this.picture.write(data, true));
+    } else {
+      this.picture.write(data);
+      await inTime(this.picture.complete());
+    }
     return { statusCode: 200 };
   }
 

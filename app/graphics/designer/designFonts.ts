@@ -1,14 +1,18 @@
 import type { DesignerDocument } from '../../shared/designer/document.ts';
-import { quoted } from '../../shared/fontNames.ts';
+import { FAMILIES, quoted } from '../../shared/fontNames.ts';
+import { bringLetters } from '../fonts.ts';
 import { SERVER } from '../server.ts';
 import { addStylesheet } from '../stylesheets.ts';
 
-/** Every computer has these, or something that stands in for them. */
-const PRESENT = ['Arial', 'Helvetica', 'Verdana', 'Georgia', 'Times New Roman', 'Courier New', 'Impact'];
+/** Every text may have Inter. Every computer has the others, or something that stands in for them. */
+const PRESENT = ['Inter', 'Arial', 'Helvetica', 'Verdana', 'Georgia', 'Times New Roman', 'Courier New', 'Impact'];
 
-/** Brings a document's fonts into the page, once for all graphics in it. Settles when those of our server are known. */
-export async function bringFonts({ layers }: DesignerDocument, fontService: string): Promise<void> {
-  const files = new Map<string, string>([['Inter', '']]);
+/**
+ * Brings a document's fonts into the page, once for all graphics in it. Settles when texts can be read in those of our
+ * server.
+ */
+export async function bringFonts({ layers }: DesignerDocument, texts: string, fontService: string): Promise<void> {
+  const files = new Map<string, string>();
   for (const { type, states, timelineKeyframes } of layers) {
     if (type !== 'text') continue;
     const looks = [states.start, states.hold, states.end, ...timelineKeyframes.map(({ state }) => state)];
@@ -16,12 +20,13 @@ export async function bringFonts({ layers }: DesignerDocument, fontService: stri
   }
   const wanted = [...files].filter(([family, file]) => file || !PRESENT.includes(family));
   await Promise.all(wanted.map(([family, file]) => bringFont(family, file, fontService)));
+  const ours = wanted.flatMap(([family, file]) => (file ? quoted(family) : []));
+  await bringLetters(texts, [...ours, quoted('Inter'), FAMILIES].join());
 }
 
 async function bringFont(family: string, file: string, fontService: string): Promise<void> {
   const id = `torva-designed-font-${family.toLowerCase().replace(/[^a-z0-9]+/g, '-')}`;
   if (document.getElementById(id)) return;
-  if (family === 'Inter' && !file) return addStylesheet(new URL('/css/inter.css', SERVER).href, id);
   const address = new URL(`/fonts/${file}`, SERVER).href;
   if (file.endsWith('.css')) return addStylesheet(address, id);
   if (file) {

@@ -41,9 +41,9 @@ async function show(frame: HTMLIFrameElement, layer: DesignerLayer, fieldsNow: (
   await page.ografComponent?.playAction({ skipAnimation: true });
 }
 
-export async function updateNested(frame: HTMLIFrameElement, fields: GraphicData): Promise<void> {
+export async function updateNested(frame: HTMLIFrameElement, data: GraphicData, skipAnimation: boolean): Promise<void> {
   try {
-    await (frame.contentWindow as GraphicPage).ografComponent?.updateAction({ data: fields });
+    await (frame.contentWindow as GraphicPage).ografComponent?.updateAction({ data, skipAnimation });
   } catch {
     // A page of another server, or one that fails: the layer stays as it is.
   }

@@ -39,11 +39,6 @@ export class Scene {
     this.plates = findPlates(this.layers);
   }
 
-  /** All that there is to read. */
-  get texts(): string {
-    return this.layers.map((layer) => (layer.type === 'text' ? this.textOf(layer) : '')).join(' ');
-  }
-
   /** What there is to read of a text. */
   textOf(layer: TimedLayer): string {
     return shownText(layer, this.typesetting.textOf(layer));
