@@ -18,6 +18,11 @@ const OWN_FONTS = [
   ['noto-sans-hebrew', 'wdth.css', ['hebrew']],
   ['noto-sans-thai', 'wdth.css', ['thai']],
 ];
+/**
+ * A computer may have no font for these letters: until ours has come they are left out, where browsers would show boxes.
+ * Not so the big ones, whose stylesheets come late: what another font shows on air by then would go and come back.
+ */
+const RARE = /^noto-sans-(arabic|devanagari|hebrew|thai)$/;
 /** The big ones lie on the server once for all graphics, which load them for such texts. */
 const EAST_ASIAN_FONTS = ['jp', 'kr', 'sc'];
 /** What the designer offers beside Inter (app/shared/designer/fonts.ts); several packages are one font to it. */
@@ -182,9 +187,10 @@ async function readFonts(wanted) {
       const faces = css
         .split(/(?=\/\* )/)
         .filter((face) => !alphabets || alphabets.some((it) => isAlphabet(face, name, it)));
-      // A computer may have no font for these letters: browsers are to leave them out, not to show boxes, until ours comes.
-      const isRare = name.startsWith('noto-sans-');
-      return { name, faces: isRare ? faces.map((face) => face.replace('display: swap', 'display: block')) : faces };
+      return {
+        name,
+        faces: RARE.test(name) ? faces.map((face) => face.replace('display: swap', 'display: block')) : faces,
+      };
     }),
   );
   return {
