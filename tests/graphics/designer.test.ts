@@ -147,6 +147,34 @@ test('whoever has a contrast theme draws in the colours that viewers will see', 
   await page.context().close();
 });
 
+test('a text stands at the right or in the middle of the box in which it was drawn, and longer ones grow from there', async () => {
+  const page = await openDesigner();
+  await page.getByRole('button', { name: 'Text', exact: true }).click();
+  await drag(page, [600, 300], [1000, 360]);
+  /** Where the words begin and end in the picture. */
+  const ends = () =>
+    page.evaluate<[number, number]>(`{
+      const picture = [...document.querySelectorAll('.frame *')].find((element) => element.shadowRoot);
+      const { left, right } = picture.shadowRoot.querySelector('.text span').getBoundingClientRect();
+      const frame = document.querySelector('.frame').getBoundingClientRect();
+      [left, right].map((end) => ((end - frame.left) * 1920) / frame.width);
+    }`);
+  const isNear = (place: number, wanted: number) => assert.ok(Math.abs(place - wanted) < 5, `${place} for ${wanted}`);
+  for (const words of ['12', '1,234,567,890,123,456,789']) {
+    await page.getByLabel('Text', { exact: true }).last().fill(words);
+    await page.getByRole('button', { name: 'Left' }).click();
+    isNear((await ends())[0], 600);
+    await page.getByRole('button', { name: 'Centre' }).click();
+    const [from, to] = await ends();
+    isNear((from + to) / 2, 800);
+    await page.getByRole('button', { name: 'Right', exact: true }).click();
+    const [begin, end] = await ends();
+    isNear(end, 1000);
+    assert.equal(begin < 600, words.length > 2, `${begin}`);
+  }
+  await page.context().close();
+});
+
 test('whoever types other lengths stays in the part where he stood, and is told where a change makes it move', async () => {
   const page = await openDesigner();
   await drawText(page, 780, 'Name');

@@ -1,4 +1,4 @@
-import { type Box, boxAround, middleOf, turnedBox } from './boxes.ts';
+import { type Box, boxAround, middleOf, turned, turnedBox } from './boxes.ts';
 import { CANVAS, type DesignerDocument, totalOf } from './document.ts';
 import type { DesignerLayerState } from './layerState.ts';
 import { type LayerStyle, styleOf } from './layerStyle.ts';
@@ -44,10 +44,10 @@ export class Scene {
     return shownText(layer, this.typesetting.textOf(layer));
   }
 
-  /** The state with which a layer is drawn: its own, unless a plate decides. */
+  /** The state with which a layer is drawn: its own, unless a plate or its words decide. */
   stateAt(layer: TimedLayer, time: number): DesignerLayerState {
     const plate = this.plateOf(layer);
-    if (!plate) return layer.timeline.stateAt(time);
+    if (!plate) return this.grown(layer, layer.timeline.stateAt(time));
     const layout = layOutPlate(plate, time, this.typesetting);
     return plate.text === layer ? layout.text : layout.rectangle;
   }
@@ -60,25 +60,26 @@ export class Scene {
 
   /** Where the words of a text stand in the room that it has. */
   wordsOf(layer: TimedLayer, time: number): Box {
-    const {
-      x,
-      y,
-      width,
-      height,
-      textAlign,
-      fontSize: size,
-      fontWeight: weight,
-      fontFamily,
-    } = this.stateAt(layer, time);
-    const font = { size, weight, family: fontFamily };
+    const state = this.stateAt(layer, time);
+    const { x, y, textAlign } = state;
+    const words = this.sizeOfWords(layer, state);
+    const [width, height] = [Math.min(state.width, words.width), Math.min(state.height, words.height)];
+    return { width, height, x: x + ALONG[textAlign] * (state.width - width), y: y + (state.height - height) / 2 };
+  }
+
+  private sizeOfWords(layer: TimedLayer, { fontSize: size, fontWeight: weight, fontFamily }: DesignerLayerState) {
     const lines = this.textOf(layer).split('\n');
-    const longest = Math.max(...lines.map((line) => this.typesetting.widthOf(line, font)));
-    const words = { width: Math.min(width, longest), height: Math.min(height, lines.length * size * LINE_HEIGHT) };
-    return {
-      ...words,
-      x: x + ALONG[textAlign] * (width - words.width),
-      y: y + (height - words.height) / 2,
-    };
+    const widths = lines.map((line) => this.typesetting.widthOf(line, { size, weight, family: fontFamily }));
+    return { width: Math.max(...widths), height: lines.length * size * LINE_HEIGHT };
+  }
+
+  /** The state of a text whose box is to be as wide as its words at least. */
+  private grown(layer: TimedLayer, state: DesignerLayerState): DesignerLayerState {
+    if (!layer.growsWithText) return state;
+    const more = Math.ceil(this.sizeOfWords(layer, state).width) + 2 * state.strokeWidth - state.width;
+    if (more <= 0) return state;
+    const { x, y } = turned({ x: more * (0.5 - ALONG[state.textAlign]), y: 0 }, state.rotation);
+    return { ...state, x: state.x + x - more / 2, y: state.y + y, width: state.width + more };
   }
 
   /** What the layers take up of the picture, as far as there is something to see. */

@@ -53,6 +53,8 @@ export interface DesignerLayer {
   /** Whether the text is a data field of the graphic, called `fieldName`. */
   editableField: boolean;
   fieldName: string;
+  /** Longer words make a text's box wider, away from the side at which they stand; else they are cut at its edges. */
+  growsWithText?: true;
   dynamicBackground: DynamicBackground | null;
   states: Record<Segment, DesignerLayerState>;
   /** Which properties the page shows for each state. */

@@ -153,6 +153,7 @@ function readLayer(input: unknown, n: number, { ids, fieldNames, total }: Surrou
     sourceTemplateName: (asText(input.sourceTemplateName) || name).slice(0, 100),
     editableField: fieldName !== '',
     fieldName,
+    ...(isText && input.growsWithText === true && { growsWithText: true }),
     dynamicBackground: isText ? readPlate(recordOf(input.dynamicBackground), ids) : null,
     states,
     keyframes: readShownProperties(recordOf(input.keyframes)),

@@ -4,19 +4,19 @@ import type { LayerType } from '../../../../shared/designer/layerState.ts';
 import type { Tool } from '../state/board.ts';
 import { draw } from '../state/edits.ts';
 
-const SAFE_EDGE = 96;
-const USUAL_SIZES = { rect: [420, 110], ellipse: [220, 220] } as const;
+const USUAL_SIZES = { text: [420, 72], rect: [420, 110], ellipse: [220, 220] } as const;
 
-/** A text is as high as it was drawn, and a click is enough for any of them. */
+/** A click is enough for any of them. A text is as high as its box, and at one of its sides or in its middle. */
 export function place(type: LayerType, from: Point, box: Box | null): void {
   const at = { x: Math.round(from.x), y: Math.round(from.y) };
+  if (type !== 'text' && type !== 'rect' && type !== 'ellipse') return;
+  const [width, height] = USUAL_SIZES[type];
+  const look = { ...at, width, height, ...box };
   if (type === 'text') {
     const fontSize = box ? Math.min(400, Math.max(12, Math.round(box.height / 1.3))) : 54;
-    const width = Math.max(box?.width ?? 0, CANVAS.width - SAFE_EDGE - (box?.x ?? at.x), 200);
-    draw(type, { ...at, ...box, width, height: box?.height ?? 72, fontSize });
-  } else if (type === 'rect' || type === 'ellipse') {
-    const [width, height] = USUAL_SIZES[type];
-    draw(type, { ...at, width, height, ...box, ...(type === 'rect' && { roundness: 0 }) });
+    draw(type, { ...look, fontSize }, { growsWithText: true });
+  } else {
+    draw(type, { ...look, ...(type === 'rect' && { roundness: 0 }) });
   }
 }
 
