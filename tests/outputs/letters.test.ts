@@ -16,19 +16,24 @@ let browser: Browser;
 before(async () => {
   server = await startTestServer();
   account = await registerAccount(server.url, 'ann@example.com');
-  browser = await launchWithoutThai();
+  browser = await launchWithFewFonts();
 });
 after(async () => {
   await browser?.close();
   await server?.stop();
 });
 
-/** A browser that finds no font with Thai letters on its computer. */
-async function launchWithoutThai(): Promise<Browser> {
+/** A browser that finds no fonts on its computer for what the names are written in. */
+async function launchWithFewFonts(): Promise<Browser> {
   const fonts = join(server.folder, 'fonts.conf');
-  const thai = '<pattern><patelt name="lang"><string>th</string></patelt></pattern>';
-  const system = '<include ignore_missing="yes">/etc/fonts/fonts.conf</include>';
-  await writeFile(fonts, `<fontconfig>${system}<selectfont><rejectfont>${thai}</rejectfont></selectfont></fontconfig>`);
+  const rejected = ['th', 'hi', 'ko', 'ja'].map(
+    (language) => `<pattern><patelt name="lang"><string>${language}</string></patelt></pattern>`,
+  );
+  await writeFile(
+    fonts,
+    `<fontconfig><include ignore_missing="yes">/etc/fonts/fonts.conf</include>
+    <selectfont><rejectfont>${rejected.join('')}</rejectfont></selectfont></fontconfig>`,
+  );
   process.env.FONTCONFIG_FILE = fonts; // a test file is a process of its own
   return launchBrowser();
 }
@@ -59,19 +64,20 @@ const isSame = (one: Buffer, other: Buffer) => one.every((value, i) => Math.abs(
 
 /** Every picture that the page paints, until it is told to stop. */
 async function film(devtools: CDPSession): Promise<() => Promise<Buffer[]>> {
-  const pictures: Promise<Buffer>[] = [];
-  devtools.on('Page.screencastFrame', ({ data, sessionId }) => {
-    pictures.push(small(Buffer.from(data, 'base64')));
+  const pictures: { painted: number; picture: Promise<Buffer> }[] = [];
+  devtools.on('Page.screencastFrame', ({ data, sessionId, metadata }) => {
+    pictures.push({ painted: metadata.timestamp!, picture: small(Buffer.from(data, 'base64')) });
     void devtools.send('Page.screencastFrameAck', { sessionId });
   });
   await devtools.send('Page.startScreencast', { format: 'png' });
   return async () => {
     await devtools.send('Page.stopScreencast');
-    return Promise.all(pictures);
+    // They may come in another order.
+    return Promise.all(pictures.sort((one, other) => one.painted - other.painted).map(({ picture }) => picture));
   };
 }
 
-const NAMES = ['ศิริพร แก้วมณี', 'Ada', 'กิตติ'];
+const NAMES = ['ศิริพร แก้วมณี', '김민준', 'अनन्या शर्मा', 'กิตติ', '佐藤 美咲'];
 const MADE = {
   'a drawn graphic': ['designer', { name: 'Drawn', document: GUEST }],
   'a graphic of the short form': ['graphics', { name: 'Form', fields: 'name' }],
@@ -94,7 +100,9 @@ for (const [what, [kind, graphic]] of Object.entries(MADE)) {
       seen.push(await small(await page.screenshot()));
     }
     const pictures = (await stop()).map((picture) => seen.findIndex((known) => isSame(known, picture)));
-    assert.deepEqual([...new Set(pictures)], [0, 1, 2, 3], `${pictures}`);
+    // Each stays until the next one is there, and none comes back.
+    assert.deepEqual([...new Set(pictures)], [...seen.keys()], `${pictures}`);
+    assert.deepEqual(pictures, pictures.toSorted());
     await postJson(`${server.url}/api/clear-all`, {}, account.headers);
     await page.close();
   });
