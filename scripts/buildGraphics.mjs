@@ -23,6 +23,14 @@ const OWN_FONTS = [
  * Not so the big ones, whose stylesheets come late: what another font shows on air by then would go and come back.
  */
 const RARE = /^noto-sans-(arabic|devanagari|hebrew|thai)$/;
+/** The font before all others (app/shared/fontNames.ts): its file is never asked for. */
+const NO_LETTERS = `
+@font-face {
+  font-family: 'No Letters';
+  src: url(./noto-sans-thai-thai-wdth-normal.woff2);
+  unicode-range: U+F8FF;
+}
+`;
 /** The big ones lie on the server once for all graphics, which load them for such texts. */
 const EAST_ASIAN_FONTS = ['jp', 'kr', 'sc'];
 /** What the designer offers beside Inter (app/shared/designer/fonts.ts); several packages are one font to it. */
@@ -41,7 +49,7 @@ export async function buildGraphics(outDir) {
   const fonts = await readFonts(OWN_FONTS);
   await Promise.all([
     ...folders.map((folder) => buildFolder(folder.name, join(outDir, folder.name), fonts)),
-    writeFonts(fonts, 'common.css', join(outDir, '_fonts')),
+    writeFonts({ ...fonts, css: fonts.css + NO_LETTERS }, 'common.css', join(outDir, '_fonts')),
     ...EAST_ASIAN_FONTS.map((script) => writeSharedFont(script, join(outDir, '_fonts'))),
     writeEmoji(join(outDir, '_fonts')),
   ]);

@@ -18,11 +18,16 @@ const onServer = (name: string) => new URL(`/templates/_fonts/${name}.css`, SERV
 const MADE_HERE = [new URL('/css/inter.css', SERVER).href, onServer('common')];
 
 /** Settles when a text can be read and measured in these families. The stylesheets tell of all but the big ones. */
-export async function bringLetters(text: string, families: string, stylesheets = MADE_HERE): Promise<void> {
+export async function bringLetters(
+  text: string,
+  families: string,
+  stylesheets = MADE_HERE,
+  page = document,
+): Promise<void> {
   const big = BIG_FAMILIES.filter(({ script }) => script.test(text)).map(({ file }) => onServer(file));
-  await Promise.all([...stylesheets, ...big].map((sheet) => addStylesheet(sheet)));
+  await Promise.all([...stylesheets, ...big].map((sheet) => addStylesheet(sheet, { page })));
   // A font that can't be had is no reason not to show the graphic.
-  await document.fonts.load(`600 40px ${families}`, text).catch(() => undefined);
+  await page.fonts.load(`600 40px ${families}`, text).catch(() => undefined);
 }
 
 /** The same for a shipped graphic, in the font that the operator has chosen for all of them. */

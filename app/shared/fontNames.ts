@@ -13,5 +13,8 @@ export const FAMILIES = [
   .concat("'Noto Color Emoji'")
   .join();
 
-/** What a text is set in: its own font, and others for the letters that this one lacks. */
-export const fontsFrom = (family: string) => `${quoted(family || 'Inter')},${FAMILIES},sans-serif`;
+/**
+ * What a text is set in: its own font, and others for the letters that this one lacks. Where a font of the computer comes
+ * first, Chromium keeps the boxes that it drew before the letters came: so one of the server's does, which has none.
+ */
+export const fontsFrom = (family: string) => `'No Letters',${quoted(family || 'Inter')},${FAMILIES},sans-serif`;

@@ -31,6 +31,8 @@ export interface OgrafGraphic {
   customAction(options: { id: string; payload?: unknown }): Promise<ActionResult | undefined>;
   /** Only our own graphics have this. The render page puts its answer in its place before it plays them. */
   aired?(): Aired;
+  /** Graphics that are made here say so; older ones don't. */
+  readonly waitsForLetters?: true;
 }
 
 /** By field, what stood there on air before: each text with the milliseconds on air after which it went, oldest first. */

@@ -3,6 +3,7 @@ import { after, before, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { alphabets } from './alphabets.ts';
 import { type DesignStage, everything, GUEST, openDesignStage } from './designed.ts';
+import { foreignFonts } from './foreignFonts.ts';
 import { inPage } from './inPage.ts';
 import { difference, pictureOf, playInSteps } from './stepping.ts';
 
@@ -217,18 +218,6 @@ test('a plate is measured again when its font has arrived', async () => {
   assert.equal(await onStage(page, fits), 64);
   await page.close();
 });
-
-/** The fonts of this computer that a graphic's first text is set in, in place of those that it brings. */
-async function foreignFonts(page: Page): Promise<string[]> {
-  const devtools = await page.context().newCDPSession(page);
-  await Promise.all([devtools.send('DOM.enable'), devtools.send('CSS.enable')]);
-  await devtools.send('DOM.getDocument');
-  const expression = `ografComponent.shadowRoot.querySelector('.text span, p')`;
-  const { result } = await devtools.send('Runtime.evaluate', { expression });
-  const { nodeId } = await devtools.send('DOM.requestNode', { objectId: result.objectId! });
-  const { fonts } = await devtools.send('CSS.getPlatformFontsForNode', { nodeId });
-  return fonts.filter(({ isCustomFont }) => !isCustomFont).map(({ familyName }) => familyName);
-}
 
 test('every alphabet can be read where a computer has no fonts for it, and fits its plate', async () => {
   const [name, plate] = GUEST.layers;

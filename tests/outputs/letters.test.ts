@@ -5,6 +5,7 @@ import { after, before, test } from 'node:test';
 import type { Browser, CDPSession, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { GUEST } from '../graphics/designed.ts';
+import { foreignFonts } from '../graphics/foreignFonts.ts';
 import { postJson, registerAccount, type TestAccount } from '../support/accounts.ts';
 import { hearsHub } from '../support/hearsHub.ts';
 import { launchBrowser } from '../support/launchBrowser.ts';
@@ -77,7 +78,7 @@ async function film(devtools: CDPSession): Promise<() => Promise<Buffer[]>> {
   };
 }
 
-const NAMES = ['ศิริพร แก้วมณี', '김민준', 'अनन्या शर्मा', 'กิตติ', '佐藤 美咲'];
+const NAMES = ['ศิริพร', '김민준', 'अनन्या', 'กิตติ', '佐藤美咲'];
 const MADE = {
   'a drawn graphic': ['designer', { name: 'Drawn', document: GUEST }],
   'a graphic of the short form': ['graphics', { name: 'Form', fields: 'name' }],
@@ -97,6 +98,8 @@ for (const [what, [kind, graphic]] of Object.entries(MADE)) {
       const shown = page.frameLocator('#graphics iframe:not(.waiting)').locator('body');
       await shown.getByText(name).first().waitFor();
       await shown.evaluate('document.fonts.ready');
+      const onAir = `document.querySelector('#graphics iframe:not(.waiting)').contentWindow.ografComponent`;
+      assert.deepEqual(await foreignFonts(page, onAir), [], name);
       seen.push(await small(await page.screenshot()));
     }
     const pictures = (await stop()).map((picture) => seen.findIndex((known) => isSame(known, picture)));

@@ -13,6 +13,7 @@ const FONTS = fontsFrom('Inter');
 
 /** Shows the lines of a simple graphic in one box. */
 export class SimpleElement extends HTMLElement implements OgrafGraphic {
+  readonly waitsForLetters = true;
   private readonly scene = this.attachShadow({ mode: 'open' });
   private readonly box = document.createElement('div');
   private data: GraphicData;

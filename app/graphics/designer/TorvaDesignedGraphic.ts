@@ -15,6 +15,7 @@ const NEARLY_MS = 20;
 
 /** Plays what somebody drew in the designer. */
 export default class TorvaDesignedGraphic extends HTMLElement implements OgrafGraphic {
+  readonly waitsForLetters = true;
   private data = initialData(DOCUMENT);
   private readonly picture = new Picture(this.attachShadow({ mode: 'open' }), TEXT_ANIMATION, FONT_SERVICE);
   /** Counts plays, stops and disposals: only the newest may finish its work. */

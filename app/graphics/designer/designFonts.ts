@@ -28,7 +28,7 @@ async function bringFont(family: string, file: string, fontService: string): Pro
   const id = `torva-designed-font-${family.toLowerCase().replace(/[^a-z0-9]+/g, '-')}`;
   if (document.getElementById(id)) return;
   const address = new URL(`/fonts/${file}`, SERVER).href;
-  if (file.endsWith('.css')) return addStylesheet(address, id);
+  if (file.endsWith('.css')) return addStylesheet(address, { id });
   if (file) {
     // One file is the font in all its weights: no browser is to thicken it.
     const face = `font-family: ${quoted(family)}; font-weight: 100 900; src: url(${JSON.stringify(address)})`;
@@ -45,5 +45,5 @@ async function addWebFont(family: string, id: string, fontService: string): Prom
   }
   const name = new URLSearchParams({ family }).toString();
   const weights = 'wght@300;400;500;600;700;800;900';
-  await addStylesheet(`${fontService}/css2?${name}:${weights}&display=swap`, id);
+  await addStylesheet(`${fontService}/css2?${name}:${weights}&display=swap`, { id });
 }

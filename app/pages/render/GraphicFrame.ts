@@ -6,6 +6,7 @@ import {
   type Placement,
   succeeded,
 } from '../../shared/graphicPage.ts';
+import { bringLettersFirst } from './formerGraphics.ts';
 import { Patience } from './Patience.ts';
 
 const DISPOSE_MS = 1000;
@@ -55,7 +56,10 @@ export class GraphicFrame {
     const text = JSON.stringify(data);
     if (text === this.told) return;
     this.told = text;
-    const taken = this.loaded.then((graphic) => graphic.updateAction({ data }));
+    const taken = this.loaded.then(async (graphic) => {
+      await bringLettersFirst(graphic, data);
+      return text === this.told ? graphic.updateAction({ data }) : undefined;
+    });
     this.ready = this.patience.waitFor(taken, 'it did not take its data in time').then(succeeded);
     await this.ready;
   }
@@ -131,6 +135,8 @@ async function load(page: GraphicPage, data: GraphicData): Promise<OgrafGraphic 
     return page.ografComponent;
   }
   succeeded(await page.ografReady);
-  succeeded(await page.ografComponent?.updateAction({ data }));
-  return page.ografComponent;
+  const graphic = page.ografComponent;
+  if (graphic) await bringLettersFirst(graphic, data);
+  succeeded(await graphic?.updateAction({ data }));
+  return graphic;
 }
