@@ -93,6 +93,22 @@ test('plates that stand behind each other are both there', () => {
   );
 });
 
+test('words that are longer than their box are cut as ever, or let it grow away from the side where they stand', () => {
+  const boxOf = (look: object, more: object) => {
+    const hold = { x: 100, y: 50, width: 40, height: 20, fontSize: 20, ...look };
+    const scene = sceneOf({ type: 'text', content: 'Ten signs.', states: { hold }, ...more });
+    const { x, y, width } = scene.stateAt(scene.layers[0]!, 0);
+    return [x, y, width].map(Math.round);
+  };
+  const growing = { growsWithText: true };
+  assert.deepEqual(boxOf({ textAlign: 'right' }, {}), [100, 50, 40]);
+  assert.deepEqual(boxOf({ textAlign: 'right' }, growing), [40, 50, 100]);
+  assert.deepEqual(boxOf({ textAlign: 'center' }, growing), [70, 50, 100]);
+  assert.deepEqual(boxOf({ textAlign: 'left' }, growing), [100, 50, 100]);
+  assert.deepEqual(boxOf({ textAlign: 'left', width: 300 }, growing), [100, 50, 300]);
+  assert.deepEqual(boxOf({ textAlign: 'left', rotation: 90 }, growing), [70, 80, 100], 'it goes on downwards');
+});
+
 test('what is seen of a drawing is its words, not the room beside them', () => {
   const text = { type: 'text', content: 'Ten signs.\nTwo' };
   const room = { x: 100, y: 800, width: 1700, height: 200, fontSize: 50 };
