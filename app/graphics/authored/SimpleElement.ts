@@ -3,8 +3,7 @@ import { fontsFrom } from '../../shared/fontNames.ts';
 import type { ActionOptions, ActionResult, GraphicData, LoadOptions, OgrafGraphic } from '../../shared/graphicPage.ts';
 import { asText, recordOf } from '../../shared/looseValues.ts';
 import { bringLetters } from '../fonts.ts';
-import { inTime } from '../inTime.ts';
-import { showReadable } from '../showReadable.ts';
+import { showReadable, waitForLetters } from '../showReadable.ts';
 import style from './simple.css?inline';
 
 const SHOWING_MS = 420;
@@ -56,7 +55,7 @@ export class SimpleElement extends HTMLElement implements OgrafGraphic {
       await showReadable(letters, () => data === this.data && this.draw());
     } else {
       this.draw();
-      await inTime(letters);
+      await waitForLetters(letters);
     }
     return { statusCode: 200 };
   }

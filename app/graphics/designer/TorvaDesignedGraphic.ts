@@ -1,7 +1,6 @@
 import { type DesignerDocument, totalOf } from '../../shared/designer/document.ts';
 import type { ActionOptions, ActionResult, GraphicData, LoadOptions, OgrafGraphic } from '../../shared/graphicPage.ts';
-import { inTime } from '../inTime.ts';
-import { showReadable } from '../showReadable.ts';
+import { showReadable, waitForLetters } from '../showReadable.ts';
 import { Picture } from './Picture.ts';
 import type { TextRuntime } from './textUnits.ts';
 
@@ -31,7 +30,7 @@ export default class TorvaDesignedGraphic extends HTMLElement implements OgrafGr
     this.isSeen = false;
     this.picture.show(DOCUMENT, this.data);
     this.picture.goTo(0);
-    await inTime(this.picture.complete());
+    await waitForLetters(this.picture.complete());
     return { statusCode: 200 };
   }
 
@@ -79,7 +78,7 @@ export default class TorvaDesignedGraphic extends HTMLElement implements OgrafGr
       await showReadable(this.picture.lettersFor(data), () => isNewest() && this.picture.write(data, true));
     } else {
       this.picture.write(data);
-      await inTime(this.picture.complete());
+      await waitForLetters(this.picture.complete());
     }
     return { statusCode: 200 };
   }
