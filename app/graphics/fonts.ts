@@ -26,8 +26,12 @@ export async function bringLetters(
 ): Promise<void> {
   const big = BIG_FAMILIES.filter(({ script }) => script.test(text)).map(({ file }) => onServer(file));
   await Promise.all([...stylesheets, ...big].map((sheet) => addStylesheet(sheet, { page })));
-  // A font that can't be had is no reason not to show the graphic.
-  await page.fonts.load(`600 40px ${families}`, text).catch(() => undefined);
+  // One that can't be had is no reason not to show the graphic, nor to do without the others.
+  await page.fonts.load(`600 40px ${families}`, text).catch(() => othersIn(page));
+}
+
+async function othersIn({ fonts }: Document): Promise<void> {
+  await Promise.allSettled([...fonts].map(({ status, loaded }) => status === 'loading' && loaded));
 }
 
 /** The same for a shipped graphic, in the font that the operator has chosen for all of them. */

@@ -45,6 +45,13 @@ async function openOutput(): Promise<{ page: Page; devtools: CDPSession }> {
   await page.addInitScript(`{
     const begin = setTimeout;
     window.setTimeout = (end, ms, ...given) => begin(end, ms >= 1000 ? 2 ** 31 - 1 : ms, ...given);
+    const { attachShadow } = Element.prototype, still = new CSSStyleSheet();
+    still.replaceSync('* { transition: none !important }');
+    Element.prototype.attachShadow = function (options) {
+      const root = attachShadow.call(this, options);
+      root.adoptedStyleSheets = [still];
+      return root;
+    };
   }`);
   const devtools = await page.context().newCDPSession(page);
   await devtools.send('Animation.enable');
