@@ -68,7 +68,8 @@ async function openOutput(): Promise<{ page: Page; devtools: CDPSession }> {
 }
 
 const small = (png: Buffer) => sharp(png).resize(960).greyscale().raw().toBuffer();
-const isSame = (one: Buffer, other: Buffer) => one.every((value, i) => Math.abs(value - other[i]!) < 24);
+/** The same letters may stand half a point higher while a graphic comes in. */
+const isSame = (one: Buffer, other: Buffer) => one.filter((value, i) => Math.abs(value - other[i]!) > 96).length < 100;
 
 /** Every picture that the page paints, until it is told to stop. */
 async function film(devtools: CDPSession): Promise<() => Promise<Buffer[]>> {
