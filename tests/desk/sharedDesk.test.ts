@@ -7,6 +7,7 @@ import type { Page, Route, WebSocketRoute } from 'playwright-core';
 import { colourSchemes } from '../../app/shared/graphicColours.ts';
 import type { CopySettings } from '../../app/shared/mediaCopies.ts';
 import type { Show } from '../../app/shared/show.ts';
+import { connectPage } from '../support/accounts.ts';
 import { pressKey } from '../support/atController.ts';
 import { gate } from '../support/gate.ts';
 import { answered, files, openSharedDesk, row, title } from '../support/sharedDesk.ts';
@@ -94,6 +95,24 @@ test('callers from outside mean the controller that was used last, and the rundo
   assert.deepEqual(await onAir(), ['8']);
   await post('clear-all', {});
   await untouched.context().close();
+});
+
+test('controllers know a row as it was changed from outside before they hear of its graphic on air', async () => {
+  const controller = await connectPage(server.url, { token: operator.token });
+  await controller.emitWithAck('show:join');
+  const next = (event: string) => new Promise((heard) => controller.once(event, heard));
+  await post('playlist/import', { playlist: [{ id: 1, template: 'RU3/RU3.html', fields: 'f0', f0: 'Ada' }] });
+  const graphic = { itemId: 1, template: 'RU3/RU3.html', animation: 'animate-in', f0: 'Ada' };
+  await Promise.all([next('show'), post('update', graphic)]);
+  const heard: string[] = [];
+  for (const event of ['playlist:update', 'show']) controller.on(event, () => heard.push(event));
+  const changed = next('show');
+  await post('playlist/update', { id: 1, f0: 'Bea' });
+  await post('update', { itemId: 1, f0: 'Bea' });
+  await changed;
+  assert.deepEqual(heard, ['playlist:update', 'show']);
+  await post('clear-all', {});
+  controller.close();
 });
 
 test('an outside control opens a saved rundown as what it is: with its colours, and followed by its file', async () => {

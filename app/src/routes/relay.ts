@@ -30,10 +30,13 @@ const LONGEST_PRESS = 500;
 
 export function registerGraphicsUpdate(server: ServerContext): void {
   const { app, auth, hub } = server;
-  const { shows, remote } = hub;
+  const { shows, remote, rowNews } = hub;
   const play = playerOf(server);
 
   app.post('/api/update', async (request, response) => {
+    // Who changed a row first has the desktop's controllers know of it: a key would send back what stood there before.
+    const sender = isDesktopRuntime() && auth.senderOrGuest(request);
+    if (sender) rowNews.now(sender.id);
     const played = play(request, response, [bodyOf(request)]);
     if (!played) return;
     // To write out megabytes once more takes as long as to relay them: others have a turn in between.
