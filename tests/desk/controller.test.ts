@@ -525,8 +525,11 @@ test('what is typed after a graphic was added belongs to it, however late the se
   await page.route('**/api/playlist/add', (route) => route.abort(), { times: 1 });
   await page.keyboard.press('Enter');
   await page.keyboard.press('/');
-  await page.keyboard.type('headline\nNot lost');
-  await page.getByRole('button', { name: 'Add it again' }).click();
+  await page.keyboard.type('headline\nNot');
+  const again = page.getByRole('button', { name: 'Add it again' });
+  await again.waitFor();
+  await page.keyboard.type(' lost');
+  await again.click();
   await page.locator('.run .sel').getByText('Not lost').waitFor();
   await page.close();
 });

@@ -11,7 +11,7 @@ import { linesIn, rowIn, titleIn } from '../model/scene.ts';
 import { fieldsOf, type Template } from '../model/templates.ts';
 import { valueIn } from '../model/values.ts';
 import { desk } from '../state/desk.ts';
-import { isDraft, writeDraft } from '../state/rundown/drafts.ts';
+import { isDraft, isRefused, writeDraft } from '../state/rundown/drafts.ts';
 import { edit, typeOn } from '../state/rundown/edits.ts';
 import { firstId, idNow, keyNow } from '../state/rundown/newIds.ts';
 import { nameGroup, setGroupLength, ungroup } from '../state/rundown/rundown.ts';
@@ -70,7 +70,7 @@ function Content({ about, isTyped, typedIn }: ContentProps) {
       redraw();
     };
     const onAir = air.get(keyOf(row));
-    const gone = isLeft ? 'In the rundown before this' : present ? '' : whyGone(row);
+    const gone = isRefused(row) ? 'It was not added' : isLeft ? 'In the rundown before this' : whyGone(present);
     return <RowForm key={firstId(row.id)} row={row} template={template} onAir={onAir} gone={gone} set={set} />;
   }
   if (about?.startsWith('group:'))
@@ -87,7 +87,7 @@ function Content({ about, isTyped, typedIn }: ContentProps) {
   );
 }
 
-const whyGone = (row: Row) => (isDraft(row) ? 'It was not added' : 'No longer in this rundown');
+const whyGone = (present: Row | undefined) => (present ? '' : 'No longer in this rundown');
 
 interface RowFormProps {
   row: Row;

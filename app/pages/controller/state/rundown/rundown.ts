@@ -11,7 +11,7 @@ import { rowIn, rowsInOrder } from '../../model/scene.ts';
 import { initialValues, type Template } from '../../model/templates.ts';
 import { desk } from '../desk.ts';
 import { arrange } from './arrangement.ts';
-import { beginDraft, endDraft } from './drafts.ts';
+import { beginDraft, endDraft, refuseDraft, takeDraft } from './drafts.ts';
 import { correct } from './edits.ts';
 import { change, firstRundown, loadRundown } from './rows.ts';
 import { selectedRows, selectOnceDone } from './selection.ts';
@@ -65,16 +65,16 @@ function add(row: Record<string, unknown>, isToFill: boolean): Promise<number | 
     const rundown = turn ?? desk.get().turn;
     const id = await addBelowSelected(row, rundown);
     if (id !== undefined) selectRow(String(id));
-    const written = draft && endDraft(draft, id, rundown);
-    if (written && id === undefined) offerAgain(written);
+    if (draft && id !== undefined) endDraft(draft, id, rundown);
+    if (draft && id === undefined) offerAgain(draft);
     return id;
   });
 }
 
-/** What somebody has typed into a row that was refused comes with it when he tries again. */
-function offerAgain(row: Row): void {
+function offerAgain(draft: Row): void {
+  refuseDraft(draft);
   const { notice } = foot.get();
-  const run = () => void add(contentOf(row), true);
+  const run = () => void add(contentOf(takeDraft(draft)), true);
   if (notice?.problem) say({ ...notice, action: { label: 'Add it again', run } });
 }
 
