@@ -24,6 +24,8 @@ export interface KeyCap {
   /** In the operator's words, before the key is pressed. */
   says: string;
   act?: Act;
+  /** The same after a click on what is held otherwise. */
+  again?: string;
   /** Its target is gone, and nobody here did it: pressed, it only takes the next one. */
   isLost?: true;
 }
@@ -102,7 +104,7 @@ export function shortened(title: string): string {
   return letters.length > 32 ? `${letters.slice(0, 30).join('').trimEnd()}…` : title;
 }
 
-const listed = (names: string[]) => names.join(', ').replace(/, (?!.*, )/, ' and ');
+export const listed = (names: string[]) => names.join(', ').replace(/, (?!.*, )/, ' and ');
 
 function groupIn({ runs }: Scene, group: Group): KeyCap {
   const name = group.name || 'Group';
@@ -175,6 +177,6 @@ function clearKey(scene: Scene): KeyCap {
   const count = air.size + testPicturesIn(scene).length + tracks.size;
   const isRunning = Object.keys(runs).length > 0;
   if (!count && !isRunning) return off('Nothing on air');
-  const says = count ? `Hold: ${count} ${count === 1 ? 'goes' : 'go'} out` : 'Hold: the timeline stops';
-  return { state: 'on', says, act: { clear: true } };
+  const effect = count ? `${count} ${count === 1 ? 'goes' : 'go'} out` : 'the timeline stops';
+  return { state: 'on', says: `Hold: ${effect}`, again: `Press again: ${effect}`, act: { clear: true } };
 }

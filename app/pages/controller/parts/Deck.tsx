@@ -7,6 +7,8 @@ import { press } from '../state/air/playout.ts';
 import { desk } from '../state/desk.ts';
 import { cut, switcher, useBuilding } from '../state/devices/switcher.ts';
 import { breakable } from './breakable.ts';
+import { useBareClick } from './useBareClick.ts';
+import { useClearClicks } from './useClearClicks.ts';
 import { useHold } from './useHold.ts';
 
 type Part = 'play' | 'send' | 'clear';
@@ -31,6 +33,8 @@ const NAMES = Object.keys(KEYS) as (keyof DeckState)[];
 export function Deck({ clearHeld }: { clearHeld: boolean }) {
   const deck = deckOf(atHand(desk.use((all) => all)));
   const hasSwitcher = switcher.use(({ current }) => current !== null);
+  const clearing = useClearClicks(deck.clear);
+  const shown = { ...deck, clear: { ...deck.clear, says: clearing.says ?? deck.clear.says } };
   const caps = (part: Part) =>
     NAMES.filter((name) => KEYS[name].part === part).map((name) => (
       <Cap
@@ -38,8 +42,9 @@ export function Deck({ clearHeld }: { clearHeld: boolean }) {
         cap={AIR_KEYS[name]}
         title={name === 'send' && hasSwitcher ? 'Send' : KEYS[name].title}
         hold={KEYS[name].hold}
-        does={deck[name]}
+        does={shown[name]}
         act={() => press(name)}
+        click={name === 'clear' ? clearing.click : undefined}
         held={name === 'clear' && clearHeld}
       />
     ));
@@ -71,13 +76,16 @@ interface CapProps extends Key {
   cap: string;
   does: KeyCap;
   act: () => void;
+  /** For who has no pointer, when it isn't the same. */
+  click?: (() => void) | undefined;
   held?: boolean;
 }
 
-function Cap({ cap, title, hold, does, act, held = false }: CapProps) {
+function Cap({ cap, title, hold, does, act, click = act, held = false }: CapProps) {
   const { state, says, isLost } = does;
   const isOff = state === 'off';
   const { isHeld, pointer } = useHold(hold, act);
+  const bare = useBareClick(click);
   return (
     <button
       type="button"
@@ -85,6 +93,7 @@ function Cap({ cap, title, hold, does, act, held = false }: CapProps) {
       className={`${state} ${isHeld || (held && !isOff) ? 'holding' : ''}`}
       style={{ '--hold': `${hold}ms` } as CSSProperties}
       aria-disabled={isOff}
+      {...bare}
       {...pointer}
       onPointerDown={isOff && !isLost ? undefined : pointer.onPointerDown}
     >

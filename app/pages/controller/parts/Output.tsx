@@ -68,7 +68,7 @@ export function Output({ output }: { output: Id }) {
           const item = key ? state.air.get(key) : undefined;
           const startsAt = key ? soon.get(key) : undefined;
           return (
-            <li key={place} className={item ? '' : 'soon'}>
+            <li key={place} className={item ? '' : 'soon'} aria-hidden={!key}>
               {key && (
                 <button type="button" onClick={() => select(key)}>
                   <em>{numbers.get(key) ?? '–'}</em>

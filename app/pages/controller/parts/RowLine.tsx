@@ -7,6 +7,7 @@ import { clock } from '../../shared/time.ts';
 import { clipIn } from '../model/clip.ts';
 import { cutIn } from '../model/cut.ts';
 import { kindOf, nameOf, wordsOn } from '../model/names.ts';
+import { outputsInWords } from '../model/news.ts';
 import { type Group, keyOf, lengthOf, type Row, type RowType, startOf, typeOf } from '../model/rundown.ts';
 import type { Template } from '../model/templates.ts';
 import { startTime } from '../model/timeline.ts';
@@ -130,11 +131,16 @@ function targetOf(row: Row, onAir: OnAir | undefined): ReactNode {
   if (type === 'note') return null;
   if (type === 'cut') return <small>{DESTINATIONS[cutIn(row).destination]}</small>;
   const outputs = onAir?.outputs ?? outputsOf(row.renderTarget);
-  return OUTPUTS.map((output) => (
-    <i key={output} className={outputs.includes(output) ? 'on' : ''}>
-      {output}
-    </i>
-  ));
+  return (
+    <>
+      {OUTPUTS.map((output) => (
+        <i key={output} className={outputs.includes(output) ? 'on' : ''} aria-hidden>
+          {output}
+        </i>
+      ))}
+      <span className="said">{outputsInWords(outputs)}</span>
+    </>
+  );
 }
 
 const DESTINATIONS = { program: 'Program', preview: 'Preview' };

@@ -10,6 +10,7 @@ import { markTo, select } from '../state/rundown/selection.ts';
 import { GroupLine } from './GroupLine.tsx';
 import { ModeLine } from './ModeLine.tsx';
 import { RowLine } from './RowLine.tsx';
+import { Spoken } from './Spoken.tsx';
 
 interface Drop {
   key: string;
@@ -71,7 +72,14 @@ export function Rundown() {
         <span />
       </div>
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keys of the whole page select rows */}
-      <ol ref={list} onClick={click} onDragOver={over} onDragLeave={() => setDrop(null)} onDrop={dropped}>
+      <ol
+        aria-label="Rows"
+        ref={list}
+        onClick={click}
+        onDragOver={over}
+        onDragLeave={() => setDrop(null)}
+        onDrop={dropped}
+      >
         {lines.map((line) => draw(line, state, drop))}
       </ol>
       {state.turn !== null && !lines.length && (
@@ -81,6 +89,7 @@ export function Rundown() {
         </p>
       )}
       <ModeLine />
+      <Spoken />
     </section>
   );
 }

@@ -1,7 +1,10 @@
 import { steady } from '../../shared/steady.ts';
+import { deckOf } from '../model/deck.ts';
 import { AIR_KEYS, CLEAR_HOLD_MS, commandOf, type KeyCommand, pressOf } from '../model/keys.ts';
 import { linesIn } from '../model/scene.ts';
+import { atHand } from './air/aim.ts';
 import { press } from './air/playout.ts';
+import { answer } from './answers.ts';
 import { desk } from './desk.ts';
 import { cut } from './devices/switcher.ts';
 import { removeSelected } from './rundown/deletion.ts';
@@ -14,6 +17,7 @@ export function listenToKeys(onClearHeld: (held: boolean) => void): () => void {
   let clearing: ReturnType<typeof setTimeout> | undefined;
   const stopClearing = () => {
     clearTimeout(clearing);
+    clearing = undefined;
     onClearHeld(false);
   };
 
@@ -32,7 +36,11 @@ export function listenToKeys(onClearHeld: (held: boolean) => void): () => void {
       press('clear');
     }, CLEAR_HOLD_MS);
   };
-  const up = ({ key }: KeyboardEvent) => key === AIR_KEYS.clear && stopClearing();
+  const up = ({ key }: KeyboardEvent) => {
+    if (key !== AIR_KEYS.clear) return;
+    if (clearing) answer(deckOf(atHand()).clear.says); // it was let go too soon
+    stopClearing();
+  };
   // A mouse click must not leave a button focused: Enter and Space would press it again.
   // Without its press, nothing is dragged.
   const keepFocus = (event: MouseEvent) =>

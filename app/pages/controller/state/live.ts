@@ -23,6 +23,7 @@ import { onTypedOver } from './rundown/edits.ts';
 import { rememberAim } from './rundown/memory.ts';
 import { loadRundown, onOpened, onRows } from './rundown/rows.ts';
 import { followSelected, selectFirst } from './rundown/selection.ts';
+import { speakOfDesk } from './spoken.ts';
 import { loadTemplates } from './templates.ts';
 
 /** Connects the desk to the server; from here on it follows the server's events. */
@@ -30,6 +31,7 @@ export function goLive(): void {
   rememberAim();
   followRundown();
   followSelected();
+  speakOfDesk();
   followShow();
   keepTime();
   socket.on('connect', () => {

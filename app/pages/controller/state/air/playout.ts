@@ -6,9 +6,11 @@ import { steady } from '../../../shared/steady.ts';
 import { soundCommand } from '../../model/clip.ts';
 import { commandFor, namesChanged, outputsFor } from '../../model/command.ts';
 import { type Act, type Deck, deckOf, playing } from '../../model/deck.ts';
+import { AIR_KEYS } from '../../model/keys.ts';
 import { inPlaceOf, type Leaving, leftToTell, takeOver } from '../../model/places.ts';
 import { keyOf, type Row, typeOf } from '../../model/rundown.ts';
 import { type Aim, namedIn, rowIn } from '../../model/scene.ts';
+import { answer } from '../answers.ts';
 import { desk } from '../desk.ts';
 import { selectBy } from '../rundown/selection.ts';
 import { aim, aimAnew, atHand } from './aim.ts';
@@ -66,6 +68,7 @@ function sayOnce(name: keyof Deck): void {
 function obey(name: keyof Deck): void {
   const { act, says, isLost } = deckOf(atHand())[name];
   if (!act) {
+    answer(says);
     if (isLost) takeNextTarget(name, says);
     return;
   }
@@ -83,7 +86,10 @@ function takeNextTarget(name: keyof Deck, why: string): void {
   const { notice } = foot.get();
   const target = { in: selected, out: before.out, next: before.next, send: null, clear: null }[name];
   if (name === 'in') selectBy(1, false);
-  else if (name !== 'clear') aimAnew(name);
+  else if (name !== 'clear') {
+    aimAnew(name);
+    answer(`${AIR_KEYS[name]}: ${deckOf(atHand())[name].says}`);
+  }
   if (!target || notice?.problem) return;
   const isOn = atHand().air.has(target);
   say({ text: why, isTrue: (air) => air.has(target) === isOn });
@@ -156,7 +162,11 @@ function sendChanges(key: string): void {
   const row = rowIn(scene, key);
   const item = scene.air.get(key);
   if (!row || !item) return;
-  const press = { failure: `${namedIn(scene, key)} was not changed on air`, isTrue: (air: Air) => air.has(key) };
+  const press = {
+    failure: `${namedIn(scene, key)} was not changed on air`,
+    isTrue: (air: Air) => air.has(key),
+    onHeard: () => answer(`${namedIn(desk.get(), key)} changed on air`),
+  };
   if (item.command.ndiVideo) {
     relay([{ command: soundCommand(row), target: targetOf(item.outputs) }], press);
     return;

@@ -12,6 +12,7 @@ import { createStore } from '../../../shared/store.ts';
 import { type Choice, type Cut, compositionsOf, fillSlots, inputOf, isSame } from '../../model/cut.ts';
 import { cutKeyOf, layoutUnderWay } from '../../model/cutKey.ts';
 import { sendCut } from '../air/cuts.ts';
+import { answer } from '../answers.ts';
 import { desk } from '../desk.ts';
 import { socket } from '../events.ts';
 
@@ -153,7 +154,9 @@ export const toPreview = () => send('preview');
 /** The key of the bottom row: it changes what is on Program. */
 export function cut(): void {
   const building = buildingNow();
-  if (cutKeyOf({ ...switcher.get(), building, contact: desk.get().contact }).state !== 'off') void send('program');
+  const { state, says } = cutKeyOf({ ...switcher.get(), building, contact: desk.get().contact });
+  if (state === 'off') answer(says);
+  else void send('program');
 }
 
 /** The last problem stands at the foot, for whoever looks elsewhere, until a command works. */
@@ -167,6 +170,7 @@ function tell(command: number, text: string, problem = false): void {
   if (command < withProblem) return; // how an older one ended hides no problem of a newer one
   withProblem = problem ? command : 0;
   switcher.set({ says: { text, problem } });
+  answer(text);
   if (problem) say({ text, problem });
   else unsay(problemAtFoot);
   problemAtFoot = problem ? text : '';

@@ -1,0 +1,12 @@
+import { spoken } from '../state/spoken.ts';
+
+/** What a screen reader says by itself: nothing else of this page does. */
+export function Spoken() {
+  const { words, turn } = spoken.use((all) => all);
+  return (
+    <p className="said" role="status">
+      {/* the same words are said again */}
+      <span key={turn}>{words}</span>
+    </p>
+  );
+}
