@@ -271,7 +271,7 @@ test('an output says how its ways out fare, and has a key for what can be mended
   await stream('live', 'The server has taken nothing for 3 seconds.');
   await output.getByText('taken nothing').waitFor();
   await stream('error', 'The server refuses connections.');
-  const broken = page.getByRole('status').getByText('refuses connections');
+  const broken = page.locator('.foot').getByText('refuses connections');
   await broken.waitFor();
   await stream('live', 'Live');
   await broken.waitFor({ state: 'detached' });

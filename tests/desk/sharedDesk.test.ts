@@ -326,7 +326,7 @@ test('a key whose graphic a colleague took out touches no other one, however ner
     `for (const _ of [1, 2]) document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'F2', bubbles: true }))`,
   );
   await keySays(controller, /^F2 Out 2 Guest 2/);
-  await controller.getByRole('status').getByText('1 is not on air').waitFor(); // for whoever had no time to read the key
+  await controller.locator('.foot').getByText('1 is not on air').waitFor(); // for whoever had no time to read the key
   await pressKey(controller, 'F1');
   await airIs('2', '1');
   await post('clear-all', {});
@@ -356,7 +356,7 @@ test('what went wrong at one key stands at the foot until it was read, and not f
   const controller = await open('/controller');
   await controller.clock.install();
   await controller.route('**/show/press', (route) => route.fulfill({ status: 500 }), { times: 1 });
-  const failed = controller.getByRole('status').getByText('1 Guest 1 did not go on air');
+  const failed = controller.locator('.foot').getByText('1 Guest 1 did not go on air');
   await row(controller, 'Guest 1').click();
   await pressKey(controller, 'F1');
   await failed.waitFor();

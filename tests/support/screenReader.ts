@@ -1,21 +1,25 @@
 import type { Page } from 'playwright-core';
 
-/** What a screen reader says by itself: every live region of the page, each time that something in it has changed. */
+/**
+ * What a screen reader says by itself: each time that something in a live region has changed, all of the region, or
+ * only what is new where it isn't read as a whole.
+ */
 const LISTEN = `(() => {
-  const LIVE = '[role=status], [role=alert], [aria-live]:not([aria-live=off])';
+  const WHOLE = '[role=status], [role=alert], [aria-live][aria-atomic=true]';
   const news = new Set();
   const say = () => {
-    for (const region of news) if (region.textContent.trim()) hear(region.textContent.trim());
+    for (const { textContent } of news) if (textContent.trim()) hear(textContent.trim());
     news.clear();
   };
   new MutationObserver((changes) => {
-    for (const { target, addedNodes } of changes) {
-      const around = (target.parentElement ?? document.body).closest(LIVE) ?? (target.matches?.(LIVE) && target);
-      const within = [...addedNodes].flatMap((node) => (node.matches?.('[role=alert]') ? [node] : []));
-      for (const region of around ? [around] : within) {
-        if (!news.size) queueMicrotask(say);
-        news.add(region);
-      }
+    for (const { target, type, addedNodes } of changes) {
+      const around = target.nodeType === Node.TEXT_NODE ? target.parentElement : target;
+      const whole = around?.closest?.(WHOLE);
+      const added = type === 'characterData' ? [target] : [...addedNodes];
+      const isLive = around?.closest?.('[aria-live=polite], [aria-live=assertive]');
+      const said = whole ? [whole] : isLive ? added : added.filter((node) => node.matches?.('[role=alert]'));
+      if (!news.size && said.length) queueMicrotask(say);
+      for (const node of said) news.add(node);
     }
   }).observe(document, { subtree: true, childList: true, characterData: true });
 })()`;

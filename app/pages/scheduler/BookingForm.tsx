@@ -2,7 +2,7 @@ import { type FormEvent, type ReactNode, useId, useState } from 'react';
 import { BOOKING_STATUSES, type BookingStatus } from '../../shared/bookings.ts';
 import { plainDigits } from '../../shared/plainDigits.ts';
 import { formNameOf } from './formNames.ts';
-import { type Draft, dayInWords } from './model.ts';
+import { type Draft, dayInWords, STATUS_NAMES } from './model.ts';
 import { OpenKeys } from './OpenKeys.tsx';
 import { ask, edit, isSame, opened } from './opened.ts';
 import { linesOf, rolesOf } from './people.ts';
@@ -26,16 +26,6 @@ const MARKS = {
   '#b98a2f': 'Ochre',
   '#8b5cf6': 'Violet',
   '#64748b': 'Grey',
-};
-
-const STATUS_NAMES: Record<BookingStatus, string> = {
-  new: 'New',
-  todo: 'To do',
-  requested: 'Requested',
-  playout: 'Ready',
-  done: 'Done',
-  postponed: 'Postponed',
-  cancelled: 'Cancelled',
 };
 
 export function BookingForm({ draft, save, remove, close, attempt }: Props) {

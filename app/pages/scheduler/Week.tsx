@@ -1,7 +1,7 @@
 import { type CSSProperties, type MouseEvent, useEffect, useRef } from 'react';
 import { formatDateKeyFromDate } from '../../shared/calendarDays.ts';
 import { useNow } from '../shared/now.ts';
-import { type Block, DAY, dayInWords, type Piece, piecesOf, timeOf } from './model.ts';
+import { type Block, DAY, dayInWords, type Piece, piecesOf, STATUS_NAMES, timeOf } from './model.ts';
 
 interface Props {
   days: string[];
@@ -50,6 +50,7 @@ export function Week({ days, blocks, selected, open, book }: Props) {
               <Booking
                 key={piece.block.id}
                 piece={piece}
+                day={day}
                 selected={selected === piece.block.id}
                 open={() => open(piece.block)}
               />
@@ -75,7 +76,14 @@ function Head({ day }: { day: string }) {
 
 const share = (minutes: number) => `${(100 * minutes) / DAY}%`;
 
-function Booking({ piece, selected, open }: { piece: Piece; selected: boolean; open: () => void }) {
+interface BookingProps {
+  piece: Piece;
+  day: string;
+  selected: boolean;
+  open: () => void;
+}
+
+function Booking({ piece, day, selected, open }: BookingProps) {
   const { block, from, to, lane, lanes } = piece;
   const style = {
     top: share(from),
@@ -84,6 +92,8 @@ function Booking({ piece, selected, open }: { piece: Piece; selected: boolean; o
     width: `${100 / lanes}%`,
     '--mark': block.color || 'var(--accent)',
   } as CSSProperties;
+  const { weekday, date } = dayInWords(day);
+  const status = block.eventStatus === 'new' ? '' : STATUS_NAMES[block.eventStatus];
   return (
     <button
       type="button"
@@ -97,6 +107,7 @@ function Booking({ piece, selected, open }: { piece: Piece; selected: boolean; o
         {timeOf(from)}–{timeOf(to)}
         {block.loop && ' · for a loop'}
       </small>
+      <span className="said">{[weekday, date, status].join(' ')}</span>
     </button>
   );
 }

@@ -1,4 +1,4 @@
-import type { Booking } from '../../shared/bookings.ts';
+import type { Booking, BookingStatus } from '../../shared/bookings.ts';
 import { timeStringToMinutes } from '../../shared/calendarDays.ts';
 
 export type Scope = 'team' | 'personal';
@@ -45,6 +45,16 @@ export function dayInWords(dateKey: string): { weekday: string; date: string } {
   const write = (format: Intl.DateTimeFormatOptions) => day.toLocaleDateString('en-GB', format);
   return { weekday: write({ weekday: 'short' }), date: write({ day: 'numeric', month: 'short' }) };
 }
+
+export const STATUS_NAMES: Record<BookingStatus, string> = {
+  new: 'New',
+  todo: 'To do',
+  requested: 'Requested',
+  playout: 'Ready',
+  done: 'Done',
+  postponed: 'Postponed',
+  cancelled: 'Cancelled',
+};
 
 /** The part of a block that lies on one day, beside those it overlaps. */
 export interface Piece {

@@ -1,15 +1,18 @@
 import { desktop } from '../../shared/desktop.ts';
 import { foot } from '../../shared/notices.ts';
 import { NoticeLine } from '../../shared/parts/NoticeLine.tsx';
-import { desk } from '../state/desk.ts';
+import { faultOf } from '../model/hindrance.ts';
+import { linesIn, titleIn } from '../model/scene.ts';
+import { desk, forgetLoss } from '../state/desk.ts';
 import { diagnostics, forgetError, openDiagnostics } from '../state/diagnostics.ts';
-import { footLine } from '../state/footLine.ts';
+import { select } from '../state/rundown/selection.ts';
 
-/** One line for everything the operator should know; it stands where it always stands. `Spoken` says what is new in it. */
+/** One line for everything the operator should know; it stands where it always stands. */
 export function Foot() {
   const sheet = desk.use((state) => state.sheet);
   return (
-    <footer className="foot">
+    // a screen reader says what is new in it, and nothing of the rest again
+    <footer className="foot" aria-live="polite">
       <Message />
       <LastError />
       <span className="end">Mouse: press and hold. Keys act at once.</span>
@@ -49,11 +52,25 @@ function LastError() {
 function Message() {
   const state = desk.use((all) => all);
   const { notice } = foot.use((all) => all);
-  const line = footLine(state, notice);
-  if (!line) return null;
+  const { contact, connected, losses, rows, templates, turn } = state;
+  if (!contact) return <span className="warn">▲ The server is away. Trying again.</span>;
+  if (!connected && turn !== null && !notice?.problem)
+    return <span className="warn">▲ The keys work, but nothing is heard of other controllers. Trying again.</span>;
+  const [lost = '', loss] = [...losses].at(-1) ?? [];
+  const said = notice ?? loss;
+  if (said) return <NoticeLine notice={said} dismiss={notice ? undefined : () => forgetLoss(lost)} />;
+  const broken = linesIn(rows).flatMap((line) => (line.kind === 'row' && faultOf(line.row, state) ? [line] : []));
+  const [first] = broken;
+  if (!first || !templates.size) return null;
   return (
-    <NoticeLine notice={line} dismiss={line.dismiss}>
-      {line.more && <span>{line.more}</span>}
-    </NoticeLine>
+    <>
+      <span className="warn">▲ {broken.length === 1 ? '1 problem' : `${broken.length} problems`}</span>
+      <span>
+        {first.number} {titleIn(state, first.key)}: {faultOf(first.row, state)?.toLowerCase()}
+      </span>
+      <button type="button" className="link" onClick={() => select(first.key)}>
+        Go to row
+      </button>
+    </>
   );
 }

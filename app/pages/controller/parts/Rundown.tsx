@@ -60,37 +60,39 @@ export function Rundown() {
   };
 
   return (
-    <section className="run">
-      <div className="cols">
-        <span />
-        <span>Graphic</span>
-        <span>{state.marked.length > 1 ? `${state.marked.length} rows selected` : 'On screen'}</span>
-        <span className="time">
-          <span>Start</span>Length
-        </span>
-        <span className="o">Output</span>
-        <span />
-      </div>
-      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keys of the whole page select rows */}
-      <ol
-        aria-label="Rows"
-        ref={list}
-        onClick={click}
-        onDragOver={over}
-        onDragLeave={() => setDrop(null)}
-        onDrop={dropped}
-      >
-        {lines.map((line) => draw(line, state, drop))}
-      </ol>
-      {state.turn !== null && !lines.length && (
-        <p className="empty">
-          <b>This rundown is empty</b>
-          Choose a template on the right, or press <kbd>/</kbd> to find one.
-        </p>
-      )}
-      <ModeLine />
+    <>
+      <section className="run">
+        <div className="cols">
+          <span />
+          <span>Graphic</span>
+          <span>{state.marked.length > 1 ? `${state.marked.length} rows selected` : 'On screen'}</span>
+          <span className="time">
+            <span>Start</span>Length
+          </span>
+          <span className="o">Output</span>
+          <span />
+        </div>
+        {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keys of the whole page select rows */}
+        <ol
+          aria-label="Rows"
+          ref={list}
+          onClick={click}
+          onDragOver={over}
+          onDragLeave={() => setDrop(null)}
+          onDrop={dropped}
+        >
+          {lines.map((line) => draw(line, state, drop))}
+        </ol>
+        {state.turn !== null && !lines.length && (
+          <p className="empty">
+            <b>This rundown is empty</b>
+            Choose a template on the right, or press <kbd>/</kbd> to find one.
+          </p>
+        )}
+        <ModeLine />
+      </section>
       <Spoken />
-    </section>
+    </>
   );
 }
 

@@ -1,6 +1,6 @@
 import { spoken } from '../state/spoken.ts';
 
-/** What a screen reader says by itself: nothing else of this page does. */
+/** What a screen reader says by itself of the show; what went wrong it reads at the foot. */
 export function Spoken() {
   const { words, turn } = spoken.use((all) => all);
   return (

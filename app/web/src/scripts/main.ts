@@ -1,12 +1,6 @@
 import { logout } from './logout.ts';
 import { initializeMobileMenu } from './mobileMenu.ts';
-
-declare global {
-  interface Window {
-    /** The header's "Log Out". */
-    logout(): Promise<void>;
-  }
-}
+import { offer } from './page.ts';
 
 /** Sections marked `reveal` come into view once, when they are scrolled to. */
 function initializeRevealMotion(): void {
@@ -30,7 +24,7 @@ function initializeRevealMotion(): void {
   for (const section of sections) observer.observe(section);
 }
 
-window.logout = logout;
+offer({ logout });
 
 // A module script runs once the document has been parsed.
 initializeMobileMenu();

@@ -15,9 +15,14 @@ export function write(copy: HTMLElement, texts: Record<string, string>): void {
   for (const [name, text] of Object.entries(texts)) copy.querySelector(`[data-text=${name}]`)!.textContent = text;
 }
 
-/** The page's markup calls what is offered here by its name, as in `onclick="showCreateTeamModal()"`. */
+/**
+ * The page's markup calls what is offered here by its name, as in `onclick="showCreateTeamModal()"`. Until then such a
+ * key would do nothing, so it waits, disabled.
+ */
 export function offer(operations: Record<string, (...values: never[]) => unknown>): void {
   Object.assign(window, operations);
+  for (const key of document.querySelectorAll<HTMLButtonElement>('button[onclick]:disabled'))
+    if (key.getAttribute('onclick')!.replace(/\(.*/, '') in operations) key.disabled = false;
 }
 
 export const openDialog = (id: string) => part<HTMLDialogElement>(id).showModal();

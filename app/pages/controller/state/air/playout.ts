@@ -68,8 +68,8 @@ function sayOnce(name: keyof Deck): void {
 function obey(name: keyof Deck): void {
   const { act, says, isLost } = deckOf(atHand())[name];
   if (!act) {
-    answer(says);
     if (isLost) takeNextTarget(name, says);
+    else answer(says);
     return;
   }
   letGoOfOldNews();
@@ -85,14 +85,14 @@ function takeNextTarget(name: keyof Deck, why: string): void {
   const { selected, aim: before } = desk.get();
   const { notice } = foot.get();
   const target = { in: selected, out: before.out, next: before.next, send: null, clear: null }[name];
+  const isOn = target !== null && atHand().air.has(target);
+  if (target && !notice?.problem) say({ text: why, isTrue: (air) => air.has(target) === isOn });
+  else answer(why);
   if (name === 'in') selectBy(1, false);
   else if (name !== 'clear') {
     aimAnew(name);
     answer(`${AIR_KEYS[name]}: ${deckOf(atHand())[name].says}`);
   }
-  if (!target || notice?.problem) return;
-  const isOn = atHand().air.has(target);
-  say({ text: why, isTrue: (air) => air.has(target) === isOn });
 }
 
 /** After this a key that touches the air takes away what an earlier one had to say. */

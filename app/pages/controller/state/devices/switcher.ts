@@ -170,9 +170,11 @@ function tell(command: number, text: string, problem = false): void {
   if (command < withProblem) return; // how an older one ended hides no problem of a newer one
   withProblem = problem ? command : 0;
   switcher.set({ says: { text, problem } });
-  answer(text);
   if (problem) say({ text, problem });
-  else unsay(problemAtFoot);
+  else {
+    unsay(problemAtFoot);
+    answer(text);
+  }
   problemAtFoot = problem ? text : '';
 }
 
