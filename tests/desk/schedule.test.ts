@@ -67,6 +67,14 @@ test('two people write into one booking at once: all of it is kept, and its end 
   await Promise.all([ada, bea].map((page) => page.context().close()));
 });
 
+test('a booking tells a screen reader its day, and that it was cancelled', async () => {
+  await book({ name: 'Gala', startTime: '08:00', endTime: '09:00', eventStatus: 'cancelled' });
+  const page = await open();
+  const day = new Date().toLocaleDateString('en-GB', { day: 'numeric', month: 'short' });
+  await page.getByRole('button', { name: new RegExp(`^Gala 08:00–09:00 \\w+ ${day} Cancelled$`) }).waitFor();
+  await page.context().close();
+});
+
 test('who changes what a colleague has just stored is told so before it is replaced', async () => {
   await book({ name: 'Concert', startTime: '16:00', endTime: '17:00' });
   const [ada, bea] = [await open(), await open()];

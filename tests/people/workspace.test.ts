@@ -39,6 +39,15 @@ test('whoever is not signed in is led to the sign-in page, on the same port', as
   await page.waitForURL(`${server.url}/login`);
 });
 
+test('what a key needs a script for waits, disabled, until that has come', async () => {
+  const page = await openWorkspace(await registerAccount(server.url, 'slow@example.com'), { javaScriptEnabled: false });
+  for (const name of ['Log Out', 'Change password', 'Recovery access code', 'Create team'])
+    assert.ok(await key(page, name).isDisabled(), name);
+  await page.goto(`${server.url}/contact`);
+  assert.ok(await key(page, 'Send message →').isDisabled());
+  await page.context().close();
+});
+
 test('a new team gets its people, and graphics at the addresses that are copied here', async () => {
   const ann = await registerAccount(server.url, 'ann@example.com');
   const benAccount = await registerAccount(server.url, 'ben@example.com');
