@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
-import { type Air, afterCommand, endOf, type OnAir } from '../../../shared/air.ts';
+import { type Air, afterCommand, endOf, type OnAir, without } from '../../../shared/air.ts';
 import { dataOf, keyOfField } from '../../../shared/commandData.ts';
 import { withFormerValues } from '../../../shared/formerValues.ts';
 import { type GraphicCommand, PICTURE } from '../../../shared/protocol.ts';
 import { CLIP_TEMPLATE, INFO_TEMPLATE } from '../../../shared/rundown.ts';
+import type { DesktopRows } from '../../../shared/show.ts';
 import type { SwitcherCapabilities } from '../../../shared/switchers.ts';
 import { clock, readClock } from '../../shared/time.ts';
 import { aimAt, aimedAnew, NO_AIM } from './aim.ts';
@@ -14,6 +15,7 @@ import { type Cut, meantBy, rowOfCut, sameOn } from './cut.ts';
 import { deckOf } from './deck.ts';
 import { commandOf, type KeyPress, pressOf } from './keys.ts';
 import { wordsOn } from './names.ts';
+import { newsOf, selectedIn } from './news.ts';
 import { newPage } from './page.ts';
 import { groupOf, linesOf, orderAfterMove, orderAfterReturn, orderAfterStep, type Row } from './rundown.ts';
 import { type Scene, titleIn } from './scene.ts';
@@ -601,6 +603,51 @@ it('keeps the tally red as long as viewers see or hear anything, whatever is sti
   };
   assert.deepEqual([says(true, []), says(false, ['Clip']), says(false, [], true)], ['ON AIR', 'ON AIR', 'ON AIR']);
   assert.equal(says(false, []), 'Loading');
+});
+
+describe('what is heard of the air', () => {
+  const rows = [
+    row(1),
+    row(2, { renderTarget: 'both' }),
+    row(3),
+    row(4),
+    row(5, { bucketId: 'g', bucketName: 'Talk' }),
+  ];
+  const at = (onAir: number[], more: Partial<Scene> = {}) => ({ ...scene(rows, { onAir, ...more }), silent: [] });
+  const run = { g: { id: 'run', startedAt: 0, played: [] } };
+  const desktop = (state: 'building' | 'sent' | 'failed'): DesktopRows => ({
+    isLive: true,
+    asked: [],
+    outcomes: { 4: { state, at: 0 } },
+  });
+  const only1 = { ...at([2]), air: without(at([2]).air, '2', [2]) };
+
+  it('is what came, then what left, and once that nothing is there', () => {
+    for (const [before, now, heard] of [
+      [at([1]), at([2]), ['2 Guest 2 on air on both outputs', '1 Guest 1 out']],
+      [at([2]), only1, ['2 Guest 2 now only on output 1']],
+      [only1, at([2]), ['2 Guest 2 on air on both outputs']],
+      [at([]), at([1, 2, 3, 4]), ['1, 2, 3 and 4 on air']],
+      [at([1, 2, 3, 4]), at([]), ['Nothing on air']],
+      [at([]), at([], { runs: run }), ['Talk is running']],
+      [at([1], { runs: run }), at([1]), ['Talk has ended']],
+      [at([], { desktop: desktop('building') }), at([], { desktop: desktop('sent') }), ['4 Guest 4 was sent']],
+      [at([], { desktop: desktop('sent') }), at([], { desktop: desktop('failed') }), []], // the foot says why
+      [at([]), { ...at([]), silent: [2 as const] }, ['Output 2 sends nothing']],
+    ] as const) {
+      assert.deepEqual(newsOf(before, now), heard);
+    }
+  });
+
+  it('tells of a chosen row what playing it would do', () => {
+    const heard = [1, 2, 3, 'group:g'].map((key) => selectedIn({ ...at([2]), selected: String(key) }));
+    assert.deepEqual(heard, [
+      '1 Guest 1, ready for output 1, replaces 2 on output 1',
+      '2 Guest 2, on air on both outputs',
+      '3 Guest 3, ready for output 1, replaces 2 on output 1',
+      'Talk, 1 row on one timeline, ready',
+    ]);
+  });
 });
 
 describe('keys', () => {

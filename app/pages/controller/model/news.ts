@@ -72,6 +72,7 @@ function timelinesOf(before: Scene, now: Scene): string[] {
 const OUTCOMES: Partial<Record<Outcome['state'], string>> = {
   building: 'is being built',
   sent: 'was sent',
+  overtaken: 'was overtaken by something newer',
   rehearsed: 'was rehearsed, nothing was sent',
 };
 
