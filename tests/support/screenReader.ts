@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core';
  */
 const LISTEN = `(() => {
   const WHOLE = '[role=status], [role=alert], [aria-live][aria-atomic=true]';
+  const elementOf = (node) => (node instanceof Element ? node : node.parentElement);
   const news = new Set();
   const say = () => {
     for (const { textContent } of news) if (textContent.trim()) hear(textContent.trim());
@@ -13,11 +14,12 @@ const LISTEN = `(() => {
   };
   new MutationObserver((changes) => {
     for (const { target, type, addedNodes } of changes) {
-      const around = target.nodeType === Node.TEXT_NODE ? target.parentElement : target;
-      const whole = around?.closest?.(WHOLE);
+      const whole = elementOf(target)?.closest(WHOLE);
       const added = type === 'characterData' ? [target] : [...addedNodes];
-      const isLive = around?.closest?.('[aria-live=polite], [aria-live=assertive]');
-      const said = whole ? [whole] : isLive ? added : added.filter((node) => node.matches?.('[role=alert]'));
+      // one that comes with its words is silent
+      const isLive = (node) =>
+        node.ariaLive !== 'off' && /polite|assertive/.test(node.parentElement?.closest('[aria-live]')?.ariaLive);
+      const said = whole ? [whole] : added.filter((node) => isLive(node) || node.matches?.('[role=alert]'));
       if (!news.size && said.length) queueMicrotask(say);
       for (const node of said) news.add(node);
     }

@@ -634,6 +634,7 @@ describe('what is heard of the air', () => {
       [at([], { desktop: desktop('building') }), at([], { desktop: desktop('sent') }), ['4 Guest 4 was sent']],
       [at([], { desktop: desktop('sent') }), at([], { desktop: desktop('failed') }), []], // the foot says why
       [at([]), { ...at([]), silent: [2 as const] }, ['Output 2 sends nothing']],
+      [at([1], { contact: false }), at([1]), ['The server is back']],
     ] as const) {
       assert.deepEqual(newsOf(before, now), heard);
     }

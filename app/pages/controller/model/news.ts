@@ -1,9 +1,10 @@
 import { type OnAir, type Output, outputsOf } from '../../../shared/air.ts';
 import type { Outcome, OutputStates } from '../../../shared/show.ts';
 import { listed } from './deck.ts';
-import { hindranceOf } from './hindrance.ts';
+import { faultOf, hindranceOf } from './hindrance.ts';
+import { nameOf } from './names.ts';
 import { inPlaceOf } from './places.ts';
-import { type Group, groupOf, typeOf } from './rundown.ts';
+import { type Group, groupOf, keyOf, type Row, typeOf } from './rundown.ts';
 import { linesIn, namedIn, numberIn, rowIn, type Scene } from './scene.ts';
 
 /** "output 1", "both outputs". */
@@ -20,6 +21,7 @@ export function newsOf(before: Shown, now: Shown): string[] {
   const left = [...before.air.keys()].filter((key) => !now.air.has(key));
   const isEmptied = left.length > 0 && now.air.size === 0;
   return [
+    ...(now.contact && !before.contact ? ['The server is back'] : []),
     ...timelinesOf(before, now),
     ...told(now, cameBetween(before, now), (key) => standingOf(now.air.get(key)!), 'on air'),
     ...(isEmptied && left.length > FEW ? [] : told(now, left, () => 'out', 'out')),
@@ -31,6 +33,7 @@ export function newsOf(before: Shown, now: Shown): string[] {
     ),
     ...(isEmptied ? ['Nothing on air'] : []),
     ...cutsOf(before, now),
+    ...faultsOf(before, now),
     ...now.silent.filter((output) => !before.silent.includes(output)).map((output) => `Output ${output} sends nothing`),
     ...before.silent.filter((output) => !now.silent.includes(output)).map((output) => `Output ${output} sends again`),
   ];
@@ -85,6 +88,18 @@ function cutsOf(before: Scene, now: Scene): string[] {
   });
 }
 
+/** Rows that can't be played, and could before. */
+function faultsOf(before: Scene, now: Scene): string[] {
+  const broken = now.rows.filter((row) => faultOf(row, now));
+  const isNew = (row: Row) => {
+    const known = rowIn(before, keyOf(row));
+    return !known || !faultOf(known, before);
+  };
+  const found = now.templates.size ? broken.filter(isNew) : [];
+  if (found.length > FEW) return [`${found.length} rows have a problem`];
+  return found.map((row) => `${namedIn(now, keyOf(row))}: ${faultOf(row, now)?.toLowerCase()}`);
+}
+
 /** Each telling of the server reads its clock anew. */
 const SAME_MS = 1000;
 
@@ -105,7 +120,8 @@ export function selectedIn(scene: Scene): string {
   if (!row) return '';
   if (typeOf(row) === 'note') return `${name}, a note`;
   const hindrance = hindranceOf(row, scene);
-  if (hindrance) return hindrance.startsWith(name) ? hindrance : `${name}, ${hindrance}`;
+  const ownName = nameOf(row, scene.templates.get(row.template));
+  if (hindrance) return hindrance.startsWith(name) ? hindrance : `${name}, ${hindrance.replace(`: ${ownName}`, '')}`;
   if (typeOf(row) === 'cut') return `${name}, ready`;
   const out = inPlaceOf(row, scene).map(({ key, outputs }) => {
     const isPart = isPartOf(outputs, air.get(key)?.outputs);

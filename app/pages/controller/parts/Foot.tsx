@@ -62,13 +62,16 @@ function Message() {
   const broken = linesIn(rows).flatMap((line) => (line.kind === 'row' && faultOf(line.row, state) ? [line] : []));
   const [first] = broken;
   if (!first || !templates.size) return null;
+  // `Spoken` tells it once, and not again whenever it comes to the fore
   return (
     <>
-      <span className="warn">▲ {broken.length === 1 ? '1 problem' : `${broken.length} problems`}</span>
-      <span>
+      <span className="warn" aria-live="off">
+        ▲ {broken.length === 1 ? '1 problem' : `${broken.length} problems`}
+      </span>
+      <span aria-live="off">
         {first.number} {titleIn(state, first.key)}: {faultOf(first.row, state)?.toLowerCase()}
       </span>
-      <button type="button" className="link" onClick={() => select(first.key)}>
+      <button type="button" className="link" aria-live="off" onClick={() => select(first.key)}>
         Go to row
       </button>
     </>

@@ -13,7 +13,7 @@ const SETTLE_MS = 150;
 const QUIET_MS = 5000;
 
 /** What nobody has told yet. */
-const NOTHING: Partial<Desk> = { air: new Map(), runs: {}, silent: [], selected: null };
+const NOTHING: Partial<Desk> = { rows: [], air: new Map(), runs: {}, silent: [], selected: null };
 
 /** The desk as whoever listens knows it. */
 let known: Desk | null = null;
@@ -39,16 +39,17 @@ function speak(): void {
   const now = desk.get();
   // What is under way has its news when it is done, which changes the desk again.
   if (!now.isAware || now.turn === null || now.sent.length) return;
+  const before = known ?? { ...now, ...NOTHING };
   const { given } = answers.get();
-  const isOwn = given.length > 0 || now.aim !== known?.aim;
+  const choice = choiceBetween(before, now);
+  const isOwn = given.length > 0 || choice !== '' || now.aim !== before.aim;
   clearTimeout(later);
   const wait = toldAt + QUIET_MS - steady();
   if (!isOwn && wait > 0) {
     later = setTimeout(speakSoon, wait);
     return;
   }
-  const before = known ?? { ...now, ...NOTHING };
-  const phrases = [...given, ...newsOf(before, now), choiceBetween(before, now)].filter(Boolean);
+  const phrases = [...new Set([...given, ...newsOf(before, now), choice])].filter(Boolean);
   known = now;
   if (given.length) answers.set({ given: [] });
   if (!phrases.length) return;
