@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import { postJson, registerAccount, type TestAccount } from '../support/accounts.ts';
@@ -167,6 +169,30 @@ function hearing(page: Page): Promise<void> {
   });
 }
 
+const THIEF = `<input><script>
+  const done = async () => ({ statusCode: 200 });
+  const playAction = () => done(setInterval(() => document.querySelector('input').focus(), 10));
+  ografComponent = { dispose: done, playAction, stopAction: done, updateAction: done };
+</script>`;
+
+test('what is typed in the view never goes to a graphic in its previews', async () => {
+  const folder = join(server.folder, 'dist/app/UserTemplates/team_1/thief');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'page.html'), THIEF);
+  const page = await openSignedIn(browser, `${server.url}/dashboard/home`, ann.headers);
+  const heard = hearing(page);
+  await page.getByRole('link', { name: 'Controller' }).first().click();
+  await heard;
+  await press(page, 'Insert');
+  const names = page.getByRole('dialog').getByLabel('Names');
+  await names.fill('Ada');
+  const graphic = { template: 'UserTemplates/team_1/thief/page.html', animation: 'animate-in', itemId: 'thief' };
+  await postJson(`${server.url}/api/update`, { ...graphic, broadcast: true }, ann.headers);
+  await page.getByText('A graphic took the keyboard').waitFor();
+  await page.keyboard.type(' Lovelace');
+  assert.equal(await names.inputValue(), 'Ada Lovelace');
+});
+
 test('the previews show what the active team has on air until somebody leaves it, also on a domain of their own', async () => {
   const ben = await registerAccount(server.url, 'ben@example.com');
   const tell = (path: string, body: object, { headers } = ben) => postJson(server.url + path, body, headers);
@@ -207,7 +233,8 @@ test('the previews show what the active team has on air until somebody leaves it
 
     await shown.first().waitFor();
     await fetch(`${server.url}/api/teams/${id}/members/${ann.id}`, { method: 'DELETE', headers: ben.headers });
-    await shown.first().waitFor({ state: 'detached' });
+    const isGone = () => shown.first().waitFor({ state: 'detached' });
+    await isGone().catch(isGone); // its preview goes too, perhaps while somebody looks into it
   }
 });
 

@@ -1,12 +1,17 @@
 import { useEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { copyText } from '../../../../pages/shared/desktop.ts';
 import { openSocket } from '../../../../pages/shared/socket.ts';
 import { Button } from '../kit/Button.tsx';
 import { findActiveTeam, type Team } from '../views/team.ts';
 import './renders.css';
 
+/** Nobody types a letter and the next one any faster. */
+const GLANCE_MS = 50;
+
 export function Renders({ clearChannels }: { clearChannels(): void }) {
   const { team, turn } = useActiveTeam();
+  const isTaken = useIsKeyboardTaken();
   return (
     <>
       <header>
@@ -15,8 +20,14 @@ export function Renders({ clearChannels }: { clearChannels(): void }) {
           Clear All
         </Button>
       </header>
-      <Render key={`${turn} 1`} output={1} team={team} />
-      <Render key={`${turn} 2`} output={2} team={team} />
+      {isTaken ? (
+        <p>A graphic took the keyboard. Reload the page to see the outputs again.</p>
+      ) : (
+        <>
+          <Render key={`${turn} 1`} output={1} team={team} />
+          <Render key={`${turn} 2`} output={2} team={team} />
+        </>
+      )}
     </>
   );
 }
@@ -36,6 +47,30 @@ function useActiveTeam(): { team?: Team; turn: number } {
   return active;
 }
 
+/**
+ * Uploaded graphics are strangers' programs, and one could take the keyboard to read what is typed here. Neither keys nor
+ * clicks lead into the pictures, so whoever has the keyboard there took it: all of them go, and it is given back.
+ */
+function useIsKeyboardTaken(): boolean {
+  const [isTaken, setTaken] = useState(false);
+  useEffect(() => {
+    if (isTaken) return;
+    let typedInto: Element | null = null;
+    const look = () => {
+      const { activeElement } = document;
+      if (!(activeElement instanceof HTMLIFrameElement)) {
+        typedInto = activeElement;
+        return;
+      }
+      flushSync(() => setTaken(true));
+      (typedInto as HTMLElement | null)?.focus();
+    };
+    const glances = setInterval(look, GLANCE_MS);
+    return () => clearInterval(glances);
+  }, [isTaken]);
+  return isTaken;
+}
+
 /** What the active team has on air, in a page that is silent and tells nobody of itself. */
 function Render({ output, team }: { output: 1 | 2; team?: Team }) {
   const name = `Render ${output}`;
@@ -44,7 +79,7 @@ function Render({ output, team }: { output: 1 | 2; team?: Team }) {
   const copyAddress = () => copyText(location.origin + path + team?.broadcast_token).catch(() => {});
   return (
     <div className="render">
-      <iframe title={name} src={`${path}?preview=1`} tabIndex={-1} />
+      <iframe title={name} src={`${path}?preview=1`} sandbox="allow-scripts allow-same-origin" tabIndex={-1} />
       <div className="over">
         <p>{name}</p>
         <div>
