@@ -148,3 +148,12 @@ test('with what opens an output somebody hears its programme, and steers and lea
   assert.deepEqual([heard, steered.includes('clear:all')], [['update:render1', 'font:change', 'update'], false]);
   for (const page of [output, other, controller]) page.disconnect();
 });
+
+test('the designer opens no graphic of the render domain inside itself, where it could take the keyboard', async () => {
+  const website = server.url.replace('127.0.0.1', 'torva.localhost');
+  const page = await openSignedIn(browser, `${website}/ograf-designer.html`, ann.headers);
+  const framed = page.waitForEvent('framenavigated', (frame) => /^(http|chrome-error)/.test(frame.url()));
+  await page.evaluate(`document.body.append(Object.assign(document.createElement('iframe'), { src: '/${TEMPLATE}' }))`);
+  assert.match((await framed).url(), /^chrome-error/);
+  await page.context().close();
+});

@@ -36,6 +36,9 @@ const isMissing = (error: Error) => (error as { statusCode?: number }).statusCod
 /** In a frame of another site the operator would click on things without seeing them. */
 export const neverFramedElsewhere = withHeaders({ 'Content-Security-Policy': "frame-ancestors 'self'" });
 
+/** Uploaded graphics that run on a domain of their own can't be told anything from here, but would take the keyboard. */
+const framesNothingElse = withHeaders({ 'Content-Security-Policy': "frame-ancestors 'self'; frame-src 'self'" });
+
 /**
  * For what runs uploaded scripts. In a frame of another site nobody knows whose visitor they have, and the windows that
  * they open have his session, unless a render domain keeps them from it.
@@ -76,7 +79,7 @@ export function registerEarlyPages(app: Express, container: AppContainer): void 
   app.use('/OgrafRuntime.html', neverFramedBesideSessions);
   for (const file of DISPLAY_FILES) app.get(`/${file}`, hideRenderToken(container), appFile(file));
   for (const file of ['Render1.html', 'Render2.html']) app.get(`/${file}`, outputPage(file, container));
-  for (const file of TOOL_FILES) app.get(`/${file}`, neverFramedElsewhere, appFile(file));
+  for (const file of TOOL_FILES) app.get(`/${file}`, framesNothingElse, appFile(file));
   app.use('/studioclock', express.static(join(base, 'studioclock'), { redirect: false }));
 }
 
