@@ -26,12 +26,20 @@ export class Pictures {
   /** Without a new picture the last one stands for this moment too. */
   async add(picture: Buffer | undefined): Promise<void> {
     const path = framePath(this.folder, this.count);
-    if (picture) await writeFile(path, await withAlpha(picture));
+    if (picture) await writeFile(path, await withAlpha(requirePng(picture)));
     else if (!(await isLinked(this.last, path))) await copyFile(this.last, path);
     else return void this.count++;
     this.last = path;
     this.count++;
   }
+}
+
+const SIGNATURE = Buffer.from('89504e470d0a1a0a', 'hex');
+
+/** A graphic shares its page with what takes the pictures, and can give anything in their place. */
+function requirePng(picture: Buffer): Buffer {
+  if (picture.subarray(0, SIGNATURE.length).equals(SIGNATURE)) return picture;
+  throw new Error('The graphic gives something else than its picture');
 }
 
 const COLOUR_KIND_AT = 25;

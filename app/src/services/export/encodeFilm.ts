@@ -46,9 +46,12 @@ export function encodeH264(film: Film, signal: AbortSignal): Promise<void> {
   );
 }
 
+/** ffmpeg goes by what a file has in it: a playlist under a picture's name would show other films of this computer. */
+const ONLY_PICTURES = ['-format_whitelist', 'concat,png_pipe,image2'];
+
 async function encode(film: Film, filters: string[], codec: string[], signal: AbortSignal): Promise<void> {
   const { fps, output } = film;
-  const input = ['-y', '-f', 'concat', '-i', await listPictures(film.frames)];
+  const input = ['-y', ...ONLY_PICTURES, '-f', 'concat', '-i', await listPictures(film.frames)];
   const timed = [...filters, `fps=${LIST_FPS}`, `settb=1/${fps}`, 'setpts=N'].join();
   const args = [
     '-hide_banner',

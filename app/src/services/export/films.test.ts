@@ -8,6 +8,7 @@ import { promisify } from 'node:util';
 import sharp from 'sharp';
 import { encodeH264, encodeProRes } from './encodeFilm.ts';
 import { filmName, framePath } from './filmFile.ts';
+import { Pictures } from './Pictures.ts';
 import { markProRes4444AsAppleCompatible } from './proRes/markProRes4444AsAppleCompatible.ts';
 
 const run = promisify(execFile);
@@ -39,6 +40,16 @@ test('a film lies over a picture with clean edges and its own colours', async ()
   assert.ok(Math.min(...left) >= 250, 'white on white shows no edge');
   const red = await sharp(over).extract({ left: 100, top: 36, width: 1, height: 1 }).removeAlpha().raw().toBuffer();
   for (const [i, value] of [200, 30, 40].entries()) assert.ok(Math.abs(red[i]! - value) <= 2, `${[...red]}`);
+});
+
+test('a graphic that gives a playlist in place of its picture gets no other film of this computer', async () => {
+  const [frames, other] = [join(folder, 'playlists'), join(folder, 'other.ts')];
+  await mkdir(frames);
+  await ffmpeg('-f', 'lavfi', '-i', 'color=red:s=16x16:d=0.1', other);
+  const playlist = `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:0\n#EXTINF:1,\n${other}\n#EXT-X-ENDLIST\n`;
+  await assert.rejects(new Pictures(frames, never, () => {}).add(Buffer.from(playlist)), /something else/);
+  await writeFile(framePath(frames, 0), playlist);
+  await assert.rejects(encodeProRes({ ...film, frames, output: join(folder, 'stolen.mov') }, never), /whitelist/);
 });
 
 test('Apple finds its own marks in every frame and in the movie, once', async () => {
