@@ -198,6 +198,8 @@ test('lets strangers’ scripts run on the render domain only, where no session 
   assert.equal((await ask(hosted, 'GET /api/auth/me', { headers: at('app.torva.test') })).status, 200);
   for (const host of ['render.torva.test', 'app.torva.test, render.torva.test:443'])
     assert.equal((await ask(hosted, 'GET /api/auth/me', { headers: at(host) })).status, 401);
+  const leftAlone = { ...at('app.torva.test'), Host: 'render.torva.test' };
+  assert.equal((await ask(hosted, 'GET /api/auth/me', { headers: leftAlone })).status, 401);
   const signIn = { headers: at('render.torva.test'), body: { email, password: 'secret' } };
   assert.equal((await ask(hosted, 'POST /api/auth/login', signIn)).status, 403);
 

@@ -23,7 +23,7 @@ interface Asking {
 export function callerOf({ socket, headers }: Asking): Caller {
   return {
     peerAddress: socket.remoteAddress,
-    host: passedOnHost({ socket, headers }) ?? headers.host,
+    host: namedHost({ socket, headers }),
     origin: headers.origin,
     secFetchSite: headers['sec-fetch-site']?.toString(),
   };
@@ -31,11 +31,12 @@ export function callerOf({ socket, headers }: Asking): Caller {
 
 /**
  * The hosted service stands behind a proxy on its own computer, which may name the client's host in a header. Some add it
- * to what the client has sent: a script of the render domain can't name another host instead.
+ * to what the client has sent, or leave that alone: a script of the render domain can't name another host instead.
  */
-function passedOnHost({ socket, headers }: Asking): string | undefined {
-  const hosts = headers['x-forwarded-host']?.toString().match(/[^,\s]+/g) ?? [];
-  return isFromProxy(socket) ? (hosts.find(isRenderHost) ?? hosts[0]) : undefined;
+function namedHost({ socket, headers }: Asking): string | undefined {
+  const passedOn = isFromProxy(socket) ? headers['x-forwarded-host']?.toString().match(/[^,\s]+/g) : null;
+  const hosts = [...(passedOn ?? []), headers.host];
+  return hosts.find(isRenderHost) ?? hosts[0];
 }
 
 const isFromProxy = ({ remoteAddress = '' }: Asking['socket']) => !isDesktopRuntime() && isOwnAddress(remoteAddress);
