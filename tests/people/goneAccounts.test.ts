@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { cpSync, readdirSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Browser } from 'playwright-core';
@@ -108,6 +108,7 @@ test('pages of a deleted account stay open, and have nothing of who gets its add
     hers.disconnect();
   }
 
+  const [, { team }] = await ask(server.url, 'GET /api/teams/active', former.headers);
   const deleted = haveConnected();
   await ask(server.url, `DELETE /api/admin/users/${former.id}`, await signInAdmin(server.url));
   await deleted;
@@ -115,12 +116,16 @@ test('pages of a deleted account stay open, and have nothing of who gets its add
   await assertApart(anna);
 
   const restored = haveConnected();
+  const templates = join(data(), 'UserTemplates', `team_${team.id}`);
+  const folders = [templates, ...['Fonts', 'Logos'].map((kind) => join(data(), kind, `user_${former.id}`))];
   await restart(() => {
     for (const file of database(data())) rmSync(join(data(), file));
     cpSync(backup, data(), { recursive: true });
+    for (const folder of folders) mkdirSync(folder, { recursive: true });
   });
   const again = await registerAccount(server.url, ADDRESS);
   assert.equal(again.id, former.id, 'numbers are given out again');
+  assert.deepEqual(folders.filter(existsSync), [], 'what he brought along is not hers');
   await restored;
   await assertApart(again);
 });

@@ -43,6 +43,7 @@ export class UserRepository {
   private readonly db: Connection;
   /** Hears of each account whose sessions have ended. */
   onSessionsEnded: (userId: number) => void = () => {};
+  onCreated: (account: UserRecord) => void = () => {};
 
   constructor(database: DatabaseService) {
     this.db = database.getDb();
@@ -92,7 +93,7 @@ export class UserRepository {
 
   /** A new account with its render token and its personal team. */
   create({ email, password_hash = null, name = '', is_admin = 0 }: NewUser): UserRecord {
-    return this.atomically(() => {
+    const account = this.atomically(() => {
       const { lastInsertRowid } = this.db
         .prepare('INSERT INTO users (email, password_hash, name, is_admin, render_token) VALUES (?, ?, ?, ?, ?)')
         .run(email, password_hash, name, is_admin, newToken());
@@ -100,6 +101,8 @@ export class UserRepository {
       createPersonalTeam(this.db, { id, name, email });
       return this.findById(id)!;
     });
+    this.onCreated(account);
+    return account;
   }
 
   updateLastLogin(userId: number): void {

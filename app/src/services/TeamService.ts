@@ -26,8 +26,9 @@ interface UserNotifier {
   cutOffFromTeam(userId: number, broadcastToken: string): void;
 }
 
-/** Removes the files of an account or a team that is no more. */
+/** The files of an account or a team, which come and go with it. */
 interface Files {
+  beginEmpty(keeper: Keeper): void;
   remove(keeper: Keeper): Promise<void>;
 }
 
@@ -48,7 +49,12 @@ export class TeamService {
     private readonly teams: TeamRepository,
     private readonly users: UserRepository,
     private readonly files?: Files,
-  ) {}
+  ) {
+    users.onCreated = ({ id, active_team_id }) => {
+      files?.beginEmpty({ userId: id });
+      files?.beginEmpty({ teamId: active_team_id! });
+    };
+  }
 
   setSocketHandler(notifier: UserNotifier): void {
     this.notifier = notifier;
@@ -59,12 +65,14 @@ export class TeamService {
     if (!trimmed) throw refusal('Team name is required');
     refuseLongNames(trimmed);
     if (this.teams.countOwned(userId) >= MOST_OWNED) throw refusal('You own too many teams', 413);
-    return this.teams.atomically(() => {
-      const team = this.teams.create(trimmed);
-      this.teams.addMember(team.id, userId, 'owner');
-      this.users.updateActiveTeam(userId, team.id);
-      return { ...team, role: 'owner' };
+    const team = this.teams.atomically(() => {
+      const created = this.teams.create(trimmed);
+      this.teams.addMember(created.id, userId, 'owner');
+      this.users.updateActiveTeam(userId, created.id);
+      return created;
     });
+    this.files?.beginEmpty({ teamId: team.id });
+    return { ...team, role: 'owner' };
   }
 
   getTeam(teamId: number, userId: number): TeamWithRole | null {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
@@ -8,6 +9,7 @@ import { AccountRoom } from '../../repositories/AccountRoom.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { type FolderRoots, foldersOf, type Keeper, keeperNamed } from '../../utils/files/accountFolders.ts';
 import { entriesOf } from '../../utils/files/filesBelow.ts';
+import { setAside } from '../../utils/files/onDisk.ts';
 import { sizeBelow, storeInRoom } from '../../utils/files/storageRoom.ts';
 
 /** The folders of what accounts and teams bring along: they grow within their owner's room, and go with who had them. */
@@ -37,6 +39,12 @@ export class AccountFolders {
       await this.remove(keeper);
       throw refusal('teamId' in keeper ? 'This team was deleted' : 'This account was deleted', 404);
     });
+  }
+
+  /** After a backup was put back, numbers are given out again, and the folders of who had them before may be there. */
+  beginEmpty(keeper: Keeper): void {
+    if (hasNoAdministrator()) return;
+    for (const folder of foldersOf(keeper, this.roots)) if (existsSync(folder)) setAside(folder);
   }
 
   async remove(keeper: Keeper): Promise<void> {
