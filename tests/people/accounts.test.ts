@@ -185,13 +185,14 @@ test('lets strangers’ scripts run on the render domain only, where no session 
     assert.equal(answer.headers.get('location'), `http://render.torva.test:8443${path}`);
   }
   const { team } = (await ask(hosted, 'GET /api/teams/active', { headers })).body;
-  const ownOutputs: [site: string, address: string][] = [
-    ['same-origin', `/1/${team.broadcast_token}?preview=1`],
-    ['same-site', 'http://render.torva.test/1/?preview=1'],
+  const ownOutputs: [site: string, path: string, address: string][] = [
+    ['same-origin', '/1/?preview=1', `/1/${team.broadcast_token}?preview=1`],
+    ['none', '/render/2', `/render/2/${team.broadcast_token}`],
+    ['same-site', '/1/?preview=1', 'http://render.torva.test/1/?preview=1'],
   ];
-  for (const [site, address] of ownOutputs) {
-    const asked = { headers: { ...at('app.torva.test'), 'Sec-Fetch-Site': site }, redirect: 'manual' } as const;
-    assert.equal((await fetch(`${hosted.url}/1/?preview=1`, asked)).headers.get('location'), address);
+  for (const [site, path, address] of ownOutputs) {
+    const asked = { headers: { ...at('torva.test'), 'Sec-Fetch-Site': site }, redirect: 'manual' } as const;
+    assert.equal((await fetch(hosted.url + path, asked)).headers.get('location'), address);
   }
   const page = await fetch(`${hosted.url}/1/token`, { headers: at('render.torva.test'), redirect: 'manual' });
   assert.equal(page.status, 200);

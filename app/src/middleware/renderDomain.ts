@@ -42,6 +42,6 @@ export const asOwnTeam =
     const { user, query, originalUrl } = request;
     const isOwnWish = ['same-origin', 'none', undefined].includes(request.get('Sec-Fetch-Site'));
     const token = user && isOwnWish && !query.token && !isAtHome(request) && teamTokenOf(user.id);
-    if (token) response.redirect(originalUrl.replace(/^\/([12])\/?/, `/$1/${token}`));
+    if (token) response.redirect(originalUrl.replace(/\/([12])\/?(?=\?|$)/, `/$1/${token}`));
     else next();
   };
