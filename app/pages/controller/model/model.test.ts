@@ -621,6 +621,7 @@ describe('what is heard of the air', () => {
     outcomes: { 4: { state, at: 0 } },
   });
   const only1 = { ...at([2]), air: without(at([2]).air, '2', [2]) };
+  const lacking = { ...at([]), rows: [row(1), row(2, { template: 'Gone' })] };
 
   it('is what came, then what left, and once that nothing is there', () => {
     for (const [before, now, heard] of [
@@ -635,6 +636,8 @@ describe('what is heard of the air', () => {
       [at([], { desktop: desktop('sent') }), at([], { desktop: desktop('failed') }), []], // the foot says why
       [at([]), { ...at([]), silent: [2 as const] }, ['Output 2 sends nothing']],
       [at([1], { contact: false }), at([1]), ['The server is back']],
+      [{ ...lacking, templates: new Map() }, lacking, ['2 Guest 2: no template']],
+      [lacking, lacking, []],
     ] as const) {
       assert.deepEqual(newsOf(before, now), heard);
     }

@@ -4,7 +4,7 @@ import { listed } from './deck.ts';
 import { faultOf, hindranceOf } from './hindrance.ts';
 import { nameOf } from './names.ts';
 import { inPlaceOf } from './places.ts';
-import { type Group, groupOf, keyOf, type Row, typeOf } from './rundown.ts';
+import { type Group, groupOf, keyOf, typeOf } from './rundown.ts';
 import { linesIn, namedIn, numberIn, rowIn, type Scene } from './scene.ts';
 
 /** "output 1", "both outputs". */
@@ -88,14 +88,11 @@ function cutsOf(before: Scene, now: Scene): string[] {
   });
 }
 
-/** Rows that can't be played, and could before. */
-function faultsOf(before: Scene, now: Scene): string[] {
-  const broken = now.rows.filter((row) => faultOf(row, now));
-  const isNew = (row: Row) => {
-    const known = rowIn(before, keyOf(row));
-    return !known || !faultOf(known, before);
-  };
-  const found = now.templates.size ? broken.filter(isNew) : [];
+/** Rows that can't be played, and could before. Without templates nobody knows yet. */
+function faultsOf(before: Shown, now: Shown): string[] {
+  const faulty = (scene: Shown) => (scene.templates.size ? scene.rows.filter((row) => faultOf(row, scene)) : []);
+  const known = new Set(faulty(before).map(keyOf));
+  const found = faulty(now).filter((row) => !known.has(keyOf(row)));
   if (found.length > FEW) return [`${found.length} rows have a problem`];
   return found.map((row) => `${namedIn(now, keyOf(row))}: ${faultOf(row, now)?.toLowerCase()}`);
 }
