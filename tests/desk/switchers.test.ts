@@ -114,6 +114,35 @@ test('cameras are cut while a layout is built, and only another layout waits', a
   await key('Two halves: takes seconds');
 });
 
+test('what came of a layout is said as that of its switcher, also when another one was opened and cut meanwhile', async () => {
+  for (const stored of [
+    { name: 'Mainland', url: tricaster.url, sourceType: 'tricaster' },
+    { name: 'Island', url: atem.address, sourceType: 'blackmagic_atem' },
+  ])
+    await postJson(`${server.url}/api/tricaster-connections`, { ...stored, showOnSwitcher: true });
+  const page = await (await browser.newContext()).newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('tab', { name: 'Switcher' }).click();
+  const panel = page.locator('.switcher');
+  const cut = async (switcher: string, kind: string, name: string) => {
+    await panel.getByLabel('Switcher').selectOption({ label: switcher });
+    await panel.getByRole('button', { name: kind }).click();
+    await panel.getByRole('button', { name }).click();
+    await page.keyboard.press('F8');
+  };
+  const arrived = new Promise<ServerResponse>((resolve) => {
+    tricaster.instead.set('name=v', (_request, response) => resolve(response));
+  });
+  await cut('Mainland', 'Layouts', 'Side by side');
+  const held = await arrived;
+  await cut('Island', 'Inputs', 'Guest');
+  await panel.getByText('It was cut to program').waitFor();
+  tricaster.instead.clear();
+  held.end();
+  await page.getByText('Mainland: It is on program').waitFor({ state: 'attached' });
+  assert.ok(await panel.getByText('It was cut to program').isVisible());
+});
+
 test('names that come late are asked for again, and a refused password is told from a switcher that is away', async () => {
   const desk = { name: 'Annexe', url: tricaster.url, sourceType: 'tricaster', showOnSwitcher: true };
   await postJson(`${server.url}/api/tricaster-connections`, desk);

@@ -164,12 +164,15 @@ let problemAtFoot = '';
 /** Commands of this tab, by their number. */
 let commands = 0;
 let withProblem = 0;
-const newest: Record<Destination, number> = { program: 0, preview: 0 };
+/** The last one for each bus of each switcher. */
+const newest = new Map<string, number>();
 
-function tell(command: number, text: string, problem = false): void {
+function tell({ id, name }: Cut['switcher'], command: number, outcome: string, problem = false): void {
   if (command < withProblem) return; // how an older one ended hides no problem of a newer one
   withProblem = problem ? command : 0;
-  switcher.set({ says: { text, problem } });
+  const isOpen = switcher.get().current === id;
+  const text = isOpen ? outcome : `${name}: ${outcome}`;
+  if (isOpen) switcher.set({ says: { text, problem } });
   if (problem) say({ text, problem });
   else {
     unsay(problemAtFoot);
@@ -211,18 +214,20 @@ async function build(cut: Cut): Promise<void> {
 }
 
 async function carryOut(cut: Cut): Promise<void> {
-  const { choice, destination } = cut;
+  const { choice, destination, switcher: device } = cut;
+  const bus = `${device.id} ${destination}`;
   commands += 1;
   const command = commands;
-  newest[destination] = command;
+  newest.set(bus, command);
   try {
-    const { warning, overtaken } = await sendCut(cut.switcher.id, cut);
+    const { warning, overtaken } = await sendCut(device.id, cut);
+    if (newest.get(bus) !== command) return; // that one tells what is there in the end
     const done =
       choice.kind === 'input' && destination === 'program' ? 'It was cut to program' : `It is on ${destination}`;
-    if (command < newest[destination]) return; // that one tells what is there in the end
-    tell(command, overtaken ? `Something newer was asked for on ${destination}` : (warning ?? done), Boolean(warning));
+    const outcome = overtaken ? `Something newer was asked for on ${destination}` : (warning ?? done);
+    tell(device, command, outcome, Boolean(warning));
   } catch (error) {
-    tell(command, `${choice.name}: ${wordsOf(error)}`, true);
+    tell(device, command, `${choice.name}: ${wordsOf(error)}`, true);
   }
   if (switcher.get().capabilities?.type === 'blackmagic_atem') askAnew();
 }
