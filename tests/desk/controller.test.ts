@@ -522,15 +522,20 @@ test('what is typed after a graphic was added belongs to it, however late the se
   const lines = await page.locator('.run li .txt b').allInnerTexts();
   assert.deepEqual(lines, ['First', '2 ferries', '1 more', 'half a word', 'Second']);
 
-  await page.route('**/api/playlist/add', (route) => route.abort(), { times: 1 });
-  await page.keyboard.press('Enter');
-  await page.keyboard.press('/');
-  await page.keyboard.type('headline\nNot');
-  const again = page.getByRole('button', { name: 'Add it again' });
-  await again.waitFor();
+  await page.route('**/api/playlist/add', (route) => route.abort(), { times: 2 });
+  for (const text of ['Nor this', 'Not']) {
+    await page.keyboard.press('Enter');
+    await page.keyboard.press('/');
+    await page.keyboard.type(`headline\n${text}`);
+    await page.locator('.form').getByText('It was not added').waitFor();
+  }
   await page.keyboard.type(' lost');
-  await again.click();
-  await page.locator('.run .sel').getByText('Not lost').waitFor();
+  const again = page.getByRole('button', { name: 'Add it again' });
+  for (const text of ['Not lost', 'Nor this']) {
+    await again.click();
+    await page.locator('.run .sel').getByText(text).waitFor();
+  }
+  await again.waitFor({ state: 'detached' });
   await page.close();
 });
 

@@ -47,7 +47,7 @@ export interface Desk extends Scene, OutputStates {
   /** Which of all rundowns that were opened; null until the server has said it. */
   turn: number | null;
   savedAt: number | null;
-  /** What others did to the work of this window: the last one stands below the notice until somebody has answered it. */
+  /** What became of the work of this window: the last one stands below the notice until somebody has answered it. */
   losses: ReadonlyMap<string, Notice>;
   sheet: Sheet;
   /** The page of "Set up" that is open, or was last. */

@@ -2,14 +2,14 @@ import type { MediaClip } from '../../../../shared/media.ts';
 import { INFO_TEMPLATE } from '../../../../shared/rundown.ts';
 import { inOrder } from '../../../shared/inOrder.ts';
 import { lengthIn, lengths, measure, typeIn } from '../../../shared/media/lengths.ts';
-import { foot, say } from '../../../shared/notices.ts';
+import { foot } from '../../../shared/notices.ts';
 import { rowOf, withLength } from '../../model/clip.ts';
 import { type Cut, rowOfCut } from '../../model/cut.ts';
 import { newPage } from '../../model/page.ts';
 import { contentOf, groupKey, groupOf, keyOf, orderAfterMove, orderAfterStep, type Row } from '../../model/rundown.ts';
 import { rowIn, rowsInOrder } from '../../model/scene.ts';
 import { initialValues, type Template } from '../../model/templates.ts';
-import { desk } from '../desk.ts';
+import { desk, forgetLoss, lose } from '../desk.ts';
 import { arrange } from './arrangement.ts';
 import { beginDraft, endDraft, refuseDraft, takeDraft } from './drafts.ts';
 import { correct } from './edits.ts';
@@ -71,11 +71,16 @@ function add(row: Record<string, unknown>, isToFill: boolean): Promise<number | 
   });
 }
 
+/** What was typed into it is lost until somebody does, whatever else is said meanwhile. */
 function offerAgain(draft: Row): void {
   refuseDraft(draft);
-  const { notice } = foot.get();
-  const run = () => void add(contentOf(takeDraft(draft)), true);
-  if (notice?.problem) say({ ...notice, action: { label: 'Add it again', run } });
+  const lost = `draft ${draft.id}`;
+  const run = () => {
+    forgetLoss(lost);
+    void add(contentOf(takeDraft(draft)), true);
+  };
+  const notice = { text: 'The graphic was not added', ...foot.get().notice };
+  lose(lost, { ...notice, problem: true, action: { label: 'Add it again', run } });
 }
 
 /** A new row goes where the one above it goes. */
