@@ -114,8 +114,16 @@ async function play(name: string): Promise<void> {
 }
 
 const page = (id: number, name: string, path: string, more = {}) => ({
-  ...{ id, template: '__info__', fields: '', duration: 0, renderTarget: 'both', rowName: name },
-  ...{ action: 'web', url: `http://127.0.0.1:${(site.address() as AddressInfo).port}/${path}`, priority: -1, ...more },
+  id,
+  template: '__info__',
+  fields: '',
+  duration: 0,
+  renderTarget: 'both',
+  rowName: name,
+  action: 'web',
+  url: `http://127.0.0.1:${(site.address() as AddressInfo).port}/${path}`,
+  priority: -1,
+  ...more,
 });
 
 before(async () => {
@@ -149,8 +157,15 @@ before(async () => {
     return { ...rowOf(file, seconds), id, rowName: `${colour} film`, renderTarget: 'both' };
   };
   const guest = (id: number, bucketId: string, startOffset: number) => ({
-    ...{ id, template: 'RU3/RU3.html', fields: 'f0', f0: `Guest ${id}`, bucketId, startOffset, duration: 2 },
-    ...{ renderTarget: 'both', placement: '96,242,bottom-left' },
+    id,
+    template: 'RU3/RU3.html',
+    fields: 'f0',
+    f0: `Guest ${id}`,
+    bucketId,
+    startOffset,
+    duration: 2,
+    renderTarget: 'both',
+    placement: '96,242,bottom-left',
   });
   const playlist = [
     { id: 1, template: 'Start/Start.html', fields: 'f0', f0: 'Soon', duration: 0, renderTarget: 'both' },
