@@ -35,7 +35,6 @@ export const isRefused = ({ id }: Row) => refused.has(id);
 /** The server didn't add it. Whoever still types there finds his words when he tries again. */
 export function refuseDraft({ id }: Row): void {
   refused.add(id);
-  writeDraft(id, {});
   letGo(id);
 }
 
