@@ -1,13 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { readlink, rm } from 'node:fs/promises';
-import { hostname } from 'node:os';
-import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { type Attached, Browser } from '../browser/Browser.ts';
 import type { DevToolsSession } from '../browser/DevTools.ts';
 import { openExtension } from '../browser/extension.ts';
 import type { Worker } from '../ProcessMeter.ts';
+import { removeAbandonedLock } from './profileLock.ts';
 
 /** Nothing of the browser itself comes between the operator and the desktop. */
 const QUIET = ['--disable-save-password-bubble', '--hide-crash-restore-bubble'];
@@ -38,16 +36,6 @@ const REPORT_WINDOWS = `
 const tell = (event, windowId) => windowNote(JSON.stringify({ event, windowId }));
 chrome.windows.onFocusChanged.addListener((id) => tell('focus', id));
 chrome.windows.onBoundsChanged.addListener(({ id }) => tell('resize', id));`;
-
-/**
- * A browser that was cut off leaves a lock with its computer's name. In a folder that has moved to another computer, or
- * on one that has another name today, no browser would start.
- */
-async function removeForeignLock(profile: string): Promise<void> {
-  const lock = join(profile, 'SingletonLock');
-  const owner = await readlink(lock).catch(() => null); // it ended in order
-  if (owner !== null && !owner.startsWith(`${hostname()}-`)) await rm(lock);
-}
 
 /** The browser with the windows that people see. Every page in it is one that was opened here. */
 export class WindowBrowser {
@@ -129,7 +117,7 @@ export class WindowBrowser {
 
   private async launch(): Promise<Browser> {
     const { desktop, profile, headless } = this.options;
-    await removeForeignLock(profile);
+    await removeAbandonedLock(profile);
     const browser = await Browser.launch({ desktop, profile, headless, switches: QUIET });
     try {
       await this.prepare(browser);
