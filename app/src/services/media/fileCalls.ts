@@ -1,13 +1,12 @@
 import fs, { type ReadStream, type WriteStream } from 'node:fs';
 import { ServiceError } from '../../utils/errors.ts';
 import { within } from '../../utils/turns/within.ts';
-import { runQueuedTask, type TaskQueues } from './taskQueues.ts';
+import { FileTurns } from './FileTurns.ts';
 
-const AT_ONCE = { concurrency: 2 };
 const FILE_PATIENCE_MS = 10_000;
 const CHUNK_BYTES = 1024 * 1024;
 
-const queues: TaskQueues = new Map();
+const turns = new FileTurns();
 /** Calls of each folder that nobody has answered yet, and how many were. */
 const calls = new Map<string, { waiting: number; answered: number }>();
 
@@ -19,7 +18,7 @@ export async function callFiles<Result>(root: string, call: () => Promise<Result
   calls.set(root, known);
   known.waiting += 1;
   try {
-    return await runQueuedTask(queues, root, call, AT_ONCE);
+    return await turns.run(root, call);
   } finally {
     known.waiting -= 1;
     known.answered += 1;
