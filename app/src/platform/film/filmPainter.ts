@@ -1,4 +1,4 @@
-import { scaledCanvasesInside } from '../painter/pageScripts.ts';
+import { canvasesInside } from '../painter/pageScripts.ts';
 
 /**
  * The page around a page that is filmed. It gives its pictures with their transparency, one when it is asked, and
@@ -23,7 +23,7 @@ let taking = null;
 function paint() {
   isNew = true;
   if (!taking) return;
-  scaledCanvases.forEach(fit);
+  prepareCanvases();
   const image = canvas.captureElementImage(stage);
   const { resolve, reject } = taking;
   taking = null; // what never rests is painted again before this picture is ready
@@ -60,7 +60,7 @@ globalThis.painter = {
     });
   },
 };
-${scaledCanvasesInside}
+${canvasesInside}
 </script>`;
 }
 

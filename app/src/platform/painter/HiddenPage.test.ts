@@ -192,6 +192,21 @@ test('whatever moves, moves in the picture too', async () => {
   page.destroy();
 });
 
+test('what pictures showed of a drawing that moves is soon let go', async () => {
+  const page = openPage({ width: 1920, height: 1080 });
+  await page.load(`${origin}/inner`);
+  await page.run(`const ink = Object.assign(document.createElement('canvas'), { width: 1920, height: 1080 }).getContext('2d');
+    document.body.append(ink.canvas);
+    const draw = (now) => { ink.fillStyle = 'hsl(' + now / 50 + ' 90% 50%)'; ink.fillRect(0, 0, 1920, 1080); requestAnimationFrame(draw); };
+    requestAnimationFrame(draw);
+    globalThis.cleanedUp = new Promise((done) => { globalThis.watch = new FinalizationRegistry(done); watch.register({}); }); 1`);
+  let pictures = 0;
+  page.on('paint', () => void pictures++);
+  await page.run('cleanedUp.then(() => 1)');
+  assert.ok(pictures < 400, `the browser cleaned up after ${pictures} pictures of 8 MB`);
+  page.destroy();
+});
+
 test('a change that comes between two paints of a slow page is painted all the same', async () => {
   const page = openPage({ width: 1920, height: 1080 }, 2);
   await page.load(`${origin}/inner`);
