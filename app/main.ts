@@ -76,6 +76,7 @@ const webPages = registerActionBrowser({
   serverPort: port,
   onBegan: (row, shown) => server.work?.pageBegan(row, shown),
   onFailed: (row, says) => server.work?.pageFailed(row, says),
+  onLost: (row, says) => server.work?.pageFailed(row, says, { comesBack: true }),
 });
 rtmp.registerChannels();
 ndi.registerChannels();

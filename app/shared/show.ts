@@ -82,6 +82,7 @@ export type Memory = Pick<Show, 'now' | 'items' | 'played' | 'latest' | 'runs' |
 /** What is said of a row whose page fails, after the row's title. */
 export const DID_NOT_LOAD = 'did not load';
 export const WENT_BY_ITSELF = 'went off the screen by itself';
+export const COMES_BACK = `${WENT_BY_ITSELF}, and is being opened again`;
 
 /** What a controller asks of a timeline: only controllers know the rows, so they play them. */
 export interface TimelineStep {

@@ -133,6 +133,16 @@ const browsers = () =>
     /^\S*chrom\S* (?!.*--type=).*--user-data-dir/.test(command) ? pid : [],
   );
 
+const browserOfPages = () => browsers().filter((pid) => !desktopsOwn.includes(pid));
+
+/** With all that those have started. */
+function startedBy(pids: number[]): number[] {
+  const children = pids.flatMap((pid) => readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').match(/\d+/g) ?? []);
+  return children.length > 0 ? [...pids, ...startedBy(children.map(Number))] : pids;
+}
+
+const isPage = (pid: number) => readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('--type=renderer');
+
 /** Whether the stream of a desktop's page has a picture now. */
 async function pictureOf(output: number): Promise<string> {
   const answer = await fetch(`${url}/api/action-browser/stream/${output}`, {
@@ -179,8 +189,16 @@ test('only the row says what is opened, and a new address comes in place of the 
   assert.deepEqual(await until('blue'), ['empty', 'red', 'blue']);
   await controller.getByText('1 not sent').waitFor({ state: 'detached' });
 
-  // The page's process dies: it leaves the picture, and the keys go on.
-  for (const pid of browsers()) if (!desktopsOwn.includes(pid)) process.kill(pid, 'SIGKILL');
+  const [killed] = browserOfPages();
+  process.kill(killed!, 'SIGKILL');
+  await until('empty');
+  await controller.getByText('is being opened again').first().waitFor();
+  await until('blue'); // by itself
+  await lineOf(controller, 'Page 2').getByText('ON AIR').waitFor();
+  await controller.getByText('is being opened again').first().waitFor({ state: 'detached' });
+
+  // The page's own process dies: it leaves the picture, and the keys go on.
+  for (const pid of startedBy(browserOfPages())) if (isPage(pid)) process.kill(pid, 'SIGKILL');
   await until('empty');
   await lineOf(controller, 'Page 2').getByText('Not shown').waitFor();
   await controller.getByText('Page 2 went off the screen by itself').waitFor();

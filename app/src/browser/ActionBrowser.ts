@@ -18,6 +18,8 @@ const TO_OUTPUTS_MS = 1000 / 30;
 const PREVIEW_INTERVAL_MS = 1000 / 12;
 /** Nobody waits any longer for a page of which nothing comes. */
 const PATIENCE_MS = 30_000;
+const COME_BACK_MS = 1000;
+const STOPPED = 'Browser renderer stopped. Reload the page to try again.';
 
 export const TOOLBAR_PAGE = pathToFileURL(join(config.paths.base, 'src/browser/toolbar.html')).href;
 
@@ -40,6 +42,8 @@ interface BrowserListeners {
   onRouted(): void;
   /** The outputs show what it was taken for. */
   onShown(): void;
+  /** Its browser ended: it is off the outputs, and comes back by itself. */
+  onLost(): void;
   /** It went off the outputs; `says` what became of it, in words that follow its name. */
   onFailed(says: string): void;
   onClosed(wasLive: boolean): void;
@@ -63,11 +67,15 @@ export class ActionBrowser {
   private patience: NodeJS.Timeout | undefined;
   private latestLoad: Promise<void> | undefined;
   private closed = false;
+  /** Where it was when its browser ended; nothing once it is seen again, or taken off. */
+  private comesBackTo: string | null = null;
+  private nextTry: NodeJS.Timeout | undefined;
   private readonly sendToOutputs = paced(TO_OUTPUTS_MS, () => {
     if (this.output === 'none' || !this.newest) return;
     frames.set(this.newest, this.output, this.row.priority);
     if (this.isSeen) return;
     this.isSeen = true;
+    this.comesBackTo = null;
     this.listeners.onRouted();
     this.listeners.onShown();
   });
@@ -113,7 +121,10 @@ export class ActionBrowser {
   route(output: frames.RenderTarget | 'none'): void {
     this.output = output;
     frames.keepOn(output);
-    if (output === 'none') this.isSeen = false;
+    if (output === 'none') {
+      this.isSeen = false;
+      this.comesBackTo = null;
+    }
     this.sendToOutputs();
     this.listeners.onRouted();
     this.wantPictures();
@@ -156,6 +167,7 @@ export class ActionBrowser {
     clearTimeout(this.patience);
     const wasLive = this.output !== 'none';
     this.output = 'none';
+    this.comesBackTo = null;
     this.page.destroy();
     this.window?.destroy();
     this.listeners.onClosed(wasLive);
@@ -189,7 +201,7 @@ export class ActionBrowser {
       this.page = this.openPage();
       this.wantPictures();
     }
-    this.navigate(url || this.row.url);
+    this.navigate(this.comesBackTo ?? (url || this.row.url));
   }
 
   private openPage(): GuestPage {
@@ -214,8 +226,9 @@ export class ActionBrowser {
     });
     page.on('gone', () => {
       this.lost = true;
-      this.fail('Browser renderer stopped. Reload the page to try again.');
+      this.fail(STOPPED);
     });
+    page.on('browser-gone', () => this.loseBrowser());
     return page;
   }
 
@@ -225,6 +238,29 @@ export class ActionBrowser {
 
   private get isWatched(): boolean {
     return this.output !== 'none' || this.window !== null;
+  }
+
+  /** Somebody may have killed it, or the computer had too little room for it. */
+  private loseBrowser(): void {
+    this.lost = true;
+    if (this.isSeen) {
+      this.comesBackTo = this.page.url;
+      this.isSeen = false;
+      frames.clear();
+      this.listeners.onRouted();
+      this.listeners.onLost();
+    }
+    this.fail(STOPPED);
+  }
+
+  /** Until it is seen again, whatever is in its way, or nobody wants it any more. */
+  private comeBack(): void {
+    clearTimeout(this.nextTry);
+    this.nextTry = setTimeout(() => {
+      if (this.comesBackTo === null) return;
+      this.lost = true;
+      this.reload();
+    }, COME_BACK_MS);
   }
 
   private wantPictures(): void {
@@ -283,7 +319,8 @@ export class ActionBrowser {
   private fail(error: string, says = DID_NOT_LOAD): void {
     this.error = error;
     this.newest = null;
-    if (this.output !== 'none') {
+    if (this.comesBackTo !== null) this.comeBack();
+    else if (this.output !== 'none') {
       const { isSeen } = this;
       this.route('none');
       this.listeners.onFailed(isSeen ? WENT_BY_ITSELF : says);

@@ -1,6 +1,7 @@
 import { type OnAir, type Output, targetOf } from '../../shared/air.ts';
 import type { ActionBrowserSettings } from '../../shared/desktop.ts';
 import type { Sent } from '../../shared/looseValues.ts';
+import { COMES_BACK } from '../../shared/show.ts';
 import type { DesktopPlatform, DesktopWindow, GuestBrowser } from '../platform/DesktopPlatform.ts';
 import { recordOf } from '../utils/looseValues.ts';
 import { isOwnAddress } from '../utils/web/ownAddress.ts';
@@ -14,8 +15,9 @@ export interface BrowserShell extends Omit<BrowserSurroundings, 'guests'> {
   controllerWindow(): DesktopWindow | null;
   /** The outputs show a row's page, as it was opened. */
   onBegan?(row: string, shown: { url: string; priority: number }): void;
-  /** It is off the outputs by itself; `says` why, in words that follow the row's name. */
+  /** It is off the outputs by itself, or only for now; `says` why, in words that follow the row's name. */
   onFailed?(row: string, says: string): void;
+  onLost?(row: string, says: string): void;
 }
 
 /** The web pages of rows, one at a time: as a preview in a window, or on the outputs. */
@@ -81,6 +83,7 @@ export class WebPages {
     const browser = new ActionBrowser({ ...shell, guests: this.guests }, row, {
       onRouted: () => this.tellLiveRow(),
       onShown: () => shell.onBegan?.(row.rowKey, { url: row.url, priority: row.priority }),
+      onLost: () => shell.onLost?.(row.rowKey, COMES_BACK),
       onFailed: (says) => shell.onFailed?.(row.rowKey, says),
       onClosed: (wasLive) => this.closed(browser, wasLive),
     });

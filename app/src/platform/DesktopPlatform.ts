@@ -163,6 +163,8 @@ export interface GuestPageEvents extends PageEvents {
   navigated: [];
   /** The page asked for a window and got none. */
   'window-refused': [url: string];
+  /** The whole browser did, which is no fault of the page. */
+  'browser-gone': [];
   /** A JPEG of the page as it changes, while pictures are wanted; none before it has painted something. */
   picture: [jpeg: Buffer];
 }

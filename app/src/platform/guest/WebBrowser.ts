@@ -69,11 +69,10 @@ export class WebBrowser implements GuestBrowser {
 
   private async start(): Promise<Browser> {
     const proxy = await openGuestProxy(this.mayConnect);
-    const browser = await Browser.launch({
-      desktop: this.name,
-      headless: true,
-      isForViewers: true,
-      switches: behindProxy(proxy.port),
+    const options = { desktop: this.name, headless: true, isForViewers: true, switches: behindProxy(proxy.port) };
+    const browser = await Browser.launch(options).catch((error) => {
+      proxy.close();
+      throw error;
     });
     const { session, devTools } = browser;
     session.once('detached', proxy.close);

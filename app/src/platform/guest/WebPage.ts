@@ -128,7 +128,7 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
   private async furnish({ session, targetId }: Attached): Promise<void> {
     const { width, height } = this.options;
     session.once('detached', () => {
-      if (!this.destroyed) this.emit('gone', { reason: 'the browser ended' });
+      if (!this.destroyed) this.emit('browser-gone');
     });
     session.on('Fetch.requestPaused', (request) => this.decide(session, targetId, request));
     session.on('Page.javascriptDialogOpening', () => session.tell('Page.handleJavaScriptDialog', { accept: false }));

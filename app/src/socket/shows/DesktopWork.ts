@@ -127,14 +127,22 @@ export class DesktopWork {
     if (!item || !isWebPage(item)) return;
     const { isLoading, ...begun } = { ...item, command: { ...item.command, ...shown } };
     if (isLoading) begun.since = now();
+    this.forget(room, row);
     this.shows.change(room, ({ air }) => ({ air: new Map(air).set(row, begun) }));
     if (isLoading) this.shows.see(room, row, item.outputs);
   }
 
-  pageFailed(row: string, says: string): void {
+  /** One that comes back stays on air, where its time goes on. */
+  pageFailed(row: string, says: string, { comesBack = false } = {}): void {
     const room = this.operatorRoom();
     const item = room && this.shows.of(room).air.get(row);
-    if (item && isWebPage(item)) this.tell(room, row, { state: 'failed', says }, true);
+    if (item && isWebPage(item)) this.tell(room, row, { state: 'failed', says }, !comesBack);
+  }
+
+  /** What was said of it is true no more. */
+  private forget(room: string, row: string): void {
+    if (!this.shows.of(room).desktop?.outcomes[row]) return;
+    this.change(room, ({ outcomes: { [row]: _, ...outcomes } }) => ({ outcomes }));
   }
 
   private change(room: string, make: (desktop: DesktopRows) => Partial<DesktopRows>): void {
