@@ -259,7 +259,11 @@ export class ActionBrowser {
     this.nextTry = setTimeout(() => {
       if (this.comesBackTo === null) return;
       this.lost = true;
-      this.reload();
+      try {
+        this.reload();
+      } catch (error) {
+        this.fail(messageOf(error)); // without a file handle, nobody can say which addresses are this computer's own
+      }
     }, COME_BACK_MS);
   }
 
