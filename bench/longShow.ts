@@ -11,8 +11,7 @@ import { PAGES, pressKeys } from './support/hastyOperator.ts';
 import { memoryOf } from './support/memoryOf.ts';
 import { openWatchedDesktop } from './support/watchedDesktop.ts';
 
-export const name =
-  'A long show: keys at random, then rest (`npm run bench longShow 6000 20 10`: commands, minutes, and of rest)';
+export const name = 'A long show: five random keys a second, then rest';
 
 const CLIPS = ['harbour.mp4', 'ferry.mp4', 'market.mp4'];
 /** In minutes: by then everything has been loaded once. */
