@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { withAdded, withoutLayers } from './arrange.ts';
 import type { DesignerDocument } from './document.ts';
 import { emptyDocument, newLayer } from './newLayer.ts';
-import { withFreedPlates, withNewPlate, withPlate } from './plateChoice.ts';
+import { withAlign, withFreedPlates, withNewPlate, withPlate } from './plateChoice.ts';
 import { Scene } from './Scene.ts';
 import { stateOf } from './tracks.ts';
 
@@ -42,6 +42,31 @@ test('a rectangle that becomes the plate of a text on it moves nothing, covers n
     ['Plate', 'Name', 'Logo', 'Role'],
   );
   assert.deepEqual(seen(plated, ' of the outer harbour').Plate, [200, 820, 863, 160]);
+});
+
+test('the plate of a text stands at the side or in the middle of the box in which that was drawn, and grows from there', () => {
+  const drawn = (x: number, y: number, width: number) => {
+    const empty = emptyDocument();
+    const given = { name: 'Name', content: 'Ada Berg', growsWithText: true } as const;
+    return withAdded(empty, newLayer(empty, 'text', { x, y, width, height: 80, fontSize: 60 }, given));
+  };
+  /** Where the plate stands by its side, and whether it stays in the picture: with short, long and endless names. */
+  const standsAt = (document: DesignerDocument, plate: string) =>
+    (['left', 'center', 'right'] as const).map((side, i) => {
+      const text = document.layers.find(({ name }) => name === 'Name')!;
+      const aligned = withAlign(document, text, side, { time: 600, durations: document.durations });
+      return ['', ' of the outer harbour', ' of the outer harbour'.repeat(9)].map((more) => {
+        const [x = 0, , width = 0] = seen(aligned, more)[plate]!;
+        return x >= 96 && x + width <= 1824 && x + (i * width) / 2;
+      });
+    });
+  const free = drawn(660, 780, 600);
+  const everywhere = (...places: number[]) => places.map((place) => [place, place, place]);
+  assert.deepEqual(standsAt(withNewPlate(free, free.layers[0]!), 'Name plate'), everywhere(628, 960, 1292));
+
+  const text = drawn(700, 800, 300);
+  const box = newLayer(text, 'rect', { x: 500, y: 780, width: 800, height: 120 }, { name: 'Box' });
+  assert.deepEqual(standsAt(withPlate(withAdded(text, box), text.layers[0]!, box), 'Box'), everywhere(500, 900, 1300));
 });
 
 test('a plate that loses its text stays as it was seen, and comes and goes like a new layer', () => {

@@ -9,9 +9,9 @@ import {
 } from './document.ts';
 import type { DesignerLayerState } from './layerState.ts';
 import { comingAndGoing, newLayer } from './newLayer.ts';
-import { ALONG } from './plates.ts';
+import { ALONG, growsBefore } from './plates.ts';
 import type { Scene } from './Scene.ts';
-import { stateOf, tracksOf, withPathMoved, withTracks, withValues } from './tracks.ts';
+import { type Moment, stateOf, tracksOf, withPathMoved, withTracks, withValues } from './tracks.ts';
 
 const SAFE_EDGE = 96;
 /** So far from the middle, a text is meant to be in the middle. */
@@ -62,20 +62,17 @@ function freedPlate(layer: DesignerLayer, seen: DesignerLayerState, durations: D
 /** A plate that opens behind the text and grows with it. */
 export function withNewPlate(document: DesignerDocument, text: DesignerLayer): DesignerDocument {
   const { durations } = document;
-  const look = { ...textLook(document, text), roundness: 0, fill: PLATE_FILL };
+  const words = stateOf(text, { time: durations.start, durations });
+  const { x, y, width, height } = words;
+  const look = { x, y, width, height, roundness: 0, fill: PLATE_FILL };
   const plain = newLayer(document, 'rect', look, { name: `${text.name} plate`, autoName: false });
   const hold = { ...plain.states.hold, opacity: 100 };
   const states = { start: hold, hold, end: hold };
   const plate = comingAndGoing({ ...plain, states, timelineKeyframes: [] }, 'plateWidthScale', 100, durations);
-  const maxWidth = roomFrom(look.x);
+  const maxWidth = roomOf(text, words);
   const settings = { enabled: true, targetLayerId: plate.id, maxWidth, overflow: 'auto-fit' } as const;
   const plated = withPlateSettings(document, text.id, settings);
   return withLayers(plated, [...plated.layers, plate]);
-}
-
-function textLook({ durations }: DesignerDocument, text: DesignerLayer) {
-  const { x, y, width, height } = stateOf(text, { time: durations.start, durations });
-  return { x, y, width, height };
 }
 
 /** Takes a rectangle that is there, which never gets smaller than it was. A text from elsewhere moves into it. */
@@ -88,19 +85,21 @@ export function withPlate(document: DesignerDocument, text: DesignerLayer, recta
   const { paddingX, middle } = { ...dynamicBackground, middle: middleOf(box).y, ...placeOn(box, words) };
   const whole = wholePlate(box, middle);
   const minWidth = Math.round(box.width);
+  const to = { x: box.x + paddingX, y: middle - whole.height / 2 + dynamicBackground.paddingY };
+  // Its room is the plate now: there it stands at a side or in the middle.
+  const width = text.growsWithText ? Math.max(1, minWidth - 2 * paddingX) : words.width;
   const plated = withPlateSettings(document, text.id, {
     enabled: true,
     targetLayerId: rectangle.id,
     paddingX,
     minWidth,
-    maxWidth: Math.max(minWidth, roomFrom(box.x)),
+    maxWidth: Math.max(minWidth, roomOf(text, { ...words, x: to.x, width })),
     minHeight: whole.height,
     ...(whole.edge && { plateOriginY: whole.edge }),
     overflow: dynamicBackground.enabled ? dynamicBackground.overflow : 'auto-fit',
   });
-  const to = { x: box.x + paddingX, y: middle - whole.height / 2 + dynamicBackground.paddingY };
   const moved = withChanged(plated, [text.id], (layer) =>
-    withPathMoved(layer, { x: to.x - words.x, y: to.y - words.y }, durations),
+    withPathMoved(withValues(layer, { width }, held), { x: to.x - words.x, y: to.y - words.y }, durations),
   );
   const opened = withChanged(moved, [rectangle.id], (layer) =>
     withValues(layer, { plateHeightScale: (100 * box.height) / whole.height }, held),
@@ -129,5 +128,26 @@ function wholePlate({ y, height }: Box, middle: number) {
   return { height: Math.round(2 * Math.max(above, below)), edge: above === below ? null : edge };
 }
 
-/** How wide something may get that begins here. */
-const roomFrom = (x: number) => Math.round(Math.max(240, CANVAS.width - SAFE_EDGE - x));
+/** How wide the plate of a text may get, from the side where that stands. */
+function roomOf(text: DesignerLayer, words: DesignerLayerState): number {
+  const before = growsBefore(text, words);
+  const [left, right] = [words.x + words.width - SAFE_EDGE, CANVAS.width - SAFE_EDGE - words.x];
+  const room = before === 0 ? right : before === 1 ? left : 2 * Math.min(left, right) - words.width;
+  return Math.round(Math.max(240, room));
+}
+
+/** A text at another side of its room. Its plate gets as wide as there is room from there, unless it was told less. */
+export function withAlign(
+  document: DesignerDocument,
+  text: DesignerLayer,
+  textAlign: DesignerLayerState['textAlign'],
+  moment: Moment,
+): DesignerDocument {
+  const words = stateOf(text, moment);
+  const aligned = withChanged(document, [text.id], (layer) => withValues(layer, { textAlign }, moment));
+  const plate = text.dynamicBackground;
+  if (!text.growsWithText || !plate?.enabled) return aligned;
+  const room = Math.max(plate.minWidth, roomOf(text, { ...words, textAlign }));
+  const hadAllRoom = plate.maxWidth === Math.max(plate.minWidth, roomOf(text, words));
+  return withPlateSettings(aligned, text.id, { maxWidth: hadAllRoom ? room : Math.min(plate.maxWidth, room) });
+}

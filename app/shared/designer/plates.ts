@@ -40,6 +40,10 @@ const SMALLEST_FIT = 8;
 /** Which part of the room left lies before what stands at this side. */
 export const ALONG = { left: 0, top: 0, center: 0.5, right: 1, bottom: 1 };
 
+/** Which part of what a plate grows by it gets before its text: the side where that stands keeps its place. */
+export const growsBefore = ({ growsWithText }: DesignerLayer, { textAlign }: DesignerLayerState) =>
+  growsWithText ? ALONG[textAlign] : 0;
+
 /** The plates in the order of their texts. */
 export function findPlates(layers: TimedLayer[]): Plate[] {
   const plates = layers.flatMap((text): Plate[] => {
@@ -72,7 +76,8 @@ function layOut(plate: Plate, time: number, typesetting: Typesetting, before: Bo
   const rectangle = plate.rectangle.timeline.stateAt(time);
   const { fontSize, width, height } = measure(plate.text, text, settings, typesetting);
   const [across, down] = [Math.max(0, settings.paddingX), Math.max(0, settings.paddingY)];
-  const full = { x: text.x - across, y: text.y - down, width, height };
+  const more = width - (text.width + 2 * across);
+  const full = { x: text.x - across - growsBefore(plate.text, text) * more, y: text.y - down, width, height };
   if (before && settings.flowAxis === 'y') full.y = before.y + before.height + settings.flowGap;
   else if (before) full.x = before.x + before.width + settings.flowGap;
   return {

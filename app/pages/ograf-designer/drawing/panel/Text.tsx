@@ -2,7 +2,8 @@ import { AlignCenter, AlignLeft, AlignRight } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { type DesignerLayer, isFieldName } from '../../../../shared/designer/document.ts';
 import { freeField, TYPE_NAMES } from '../../../../shared/designer/newLayer.ts';
-import { board } from '../state/board.ts';
+import { withAlign } from '../../../../shared/designer/plateChoice.ts';
+import { board, change, now } from '../state/board.ts';
 import { setLayer, setValues } from '../state/edits.ts';
 import { fonts, readOwnFonts } from '../state/fonts.ts';
 import { library } from '../state/library.ts';
@@ -105,7 +106,7 @@ export function TextLook({ layer, state }: Shown) {
           name="Align"
           value={state.textAlign}
           choices={SIDES}
-          set={(textAlign) => setValues(layer.id, { textAlign })}
+          set={(textAlign) => change((document) => withAlign(document, layer, textAlign, now()))}
         />
       </Line>
     </>

@@ -1,6 +1,7 @@
 import { type Box, boxAround, middleOf, type Point } from '../../../../shared/designer/boxes.ts';
 import { CANVAS, type DesignerLayer } from '../../../../shared/designer/document.ts';
 import { plateOf } from '../../../../shared/designer/plateChoice.ts';
+import { growsBefore } from '../../../../shared/designer/plates.ts';
 import type { Scene } from '../../../../shared/designer/Scene.ts';
 import { reachOf, tracksOf } from '../../../../shared/designer/tracks.ts';
 import { board } from '../state/board.ts';
@@ -128,7 +129,11 @@ function Padding({ view, scene, layer, time }: Props) {
   const { full, text } = scene.plateAt(timed, time)!;
   const { paddingX, paddingY, maxWidth, flowAfterTargetId } = layer.dynamicBackground!;
   const [plate, inside] = [boxOnScreen(view, full), boxOnScreen(view, text)];
-  const end = plate.x + maxWidth * view.scale;
+  const before = growsBefore(layer, text);
+  const isToLeft = before === 1;
+  const widest = plate.x + before * (plate.width - maxWidth * view.scale);
+  const end = isToLeft ? widest : widest + maxWidth * view.scale;
+  const begin = isToLeft ? Math.max(end, plate.x - 5) : Math.min(end, plate.x + plate.width + 5);
   const middle = plate.y + plate.height / 2;
   const outline = ({ x, y, width, height }: Box) => `M${x} ${y}h${width}v${height}h${-width}z`;
   return (
@@ -137,18 +142,15 @@ function Padding({ view, scene, layer, time }: Props) {
       <Tag x={plate.x + plate.width} y={flowAfterTargetId ? plate.y + plate.height + 6 : plate.y - 24} isLeft>
         {`${paddingX} × ${paddingY}`}
       </Tag>
-      <path
-        className="widest"
-        d={`M${Math.min(end, plate.x + plate.width + 5)} ${middle}H${end}M${end} ${plate.y}v${plate.height}`}
-      />
+      <path className="widest" d={`M${begin} ${middle}H${end}M${end} ${plate.y}v${plate.height}`} />
       <g
         className="grip"
         onPointerDown={(event) => {
           event.stopPropagation();
-          dragWidest(event, view, layer);
+          dragWidest(event, view, layer, before);
         }}
       >
-        <Tag x={end + 6} y={middle - 9}>{`widest ${maxWidth}`}</Tag>
+        <Tag x={isToLeft ? end - 6 : end + 6} y={middle - 9} isLeft={isToLeft}>{`widest ${maxWidth}`}</Tag>
       </g>
     </>
   );

@@ -84,10 +84,11 @@ export function dragPadding(event: React.PointerEvent, view: View, text: Designe
   });
 }
 
-export function dragWidest(event: React.PointerEvent, view: View, text: DesignerLayer): void {
+/** The end that is taken follows the pointer: the left one where all growth is before the text, else the right one. */
+export function dragWidest(event: React.PointerEvent, view: View, text: DesignerLayer, before: number): void {
   const { minWidth, maxWidth } = text.dynamicBackground!;
   follow(event, view, ({ x }) => {
-    const widest = Math.round(Math.min(10_000, Math.max(minWidth, maxWidth + x)));
+    const widest = Math.round(Math.min(10_000, Math.max(minWidth, maxWidth + (before === 1 ? -x : x / (1 - before)))));
     change((document) => withPlateSettings(document, text.id, { maxWidth: widest }), `${text.id} widest`);
   });
 }
