@@ -107,3 +107,12 @@ for (const alphabet of ['Latin', 'Arabic', 'Vietnamese']) {
     assert.deepEqual(covered, []);
   });
 }
+
+test('a long quotation and a long news box lie on each other: either takes the place of the other', async () => {
+  const long = [samples.Spotlight!, samples.NewsBox!].map(({ page, data, long }) => show(page, { ...data, ...long }));
+  const shown = await Promise.all(long);
+  for (const [older, newer] of [shown, shown.toReversed()]) {
+    assert.ok(older!.read.some((line) => isCovered(line, newer!.paint)));
+    assert.equal(inPlaceOf(newer!.row, { air: older!.air, templates, look: LOOK }).length, 1);
+  }
+});
