@@ -3,7 +3,7 @@ import { fontsFrom } from '../../shared/fontNames.ts';
 import type { ActionOptions, ActionResult, GraphicData, LoadOptions, OgrafGraphic } from '../../shared/graphicPage.ts';
 import { asText, recordOf } from '../../shared/looseValues.ts';
 import { bringLetters } from '../fonts.ts';
-import { showReadable, waitForLetters } from '../showReadable.ts';
+import { ReadableChanges, waitForLetters } from '../readableChanges.ts';
 import style from './simple.css?inline';
 
 const SHOWING_MS = 420;
@@ -17,6 +17,7 @@ export class SimpleElement extends HTMLElement implements OgrafGraphic {
   private readonly box = document.createElement('div');
   private data: GraphicData;
   private isSeen = false;
+  private readonly changes = new ReadableChanges();
 
   constructor(public graphic: SimpleGraphic) {
     super();
@@ -52,7 +53,7 @@ export class SimpleElement extends HTMLElement implements OgrafGraphic {
     this.data = data;
     const letters = bringLetters(this.graphic.fields.map(({ name }) => asText(data[name])).join(' '), FONTS);
     if (this.isSeen && !options?.skipAnimation) {
-      await showReadable(letters, () => data === this.data && this.draw());
+      await this.changes.show(letters, () => data === this.data && this.draw());
     } else {
       this.draw();
       await waitForLetters(letters);

@@ -1,6 +1,6 @@
 import { type DesignerDocument, totalOf } from '../../shared/designer/document.ts';
 import type { ActionOptions, ActionResult, GraphicData, LoadOptions, OgrafGraphic } from '../../shared/graphicPage.ts';
-import { showReadable, waitForLetters } from '../showReadable.ts';
+import { ReadableChanges, waitForLetters } from '../readableChanges.ts';
 import { Picture } from './Picture.ts';
 import type { TextRuntime } from './textUnits.ts';
 
@@ -22,6 +22,7 @@ export default class TorvaDesignedGraphic extends HTMLElement implements OgrafGr
   /** Settles when the graphic is gone, from the stop that took it out until it is played again. */
   private gone?: Promise<unknown>;
   private isSeen = false;
+  private readonly changes = new ReadableChanges();
 
   async load({ data }: LoadOptions = {}): Promise<ActionResult> {
     this.data = { ...this.data, ...data };
@@ -75,7 +76,7 @@ export default class TorvaDesignedGraphic extends HTMLElement implements OgrafGr
     if (!this.picture.scene) return { statusCode: 200 };
     if (this.isSeen && !options.skipAnimation) {
       const isNewest = () => data === this.data && this.picture.scene;
-      await showReadable(this.picture.lettersFor(data), () => isNewest() && this.picture.write(data, true));
+      await this.changes.show(this.picture.lettersFor(data), () => isNewest() && this.picture.write(data, true));
     } else {
       this.picture.write(data);
       await waitForLetters(this.picture.complete());
