@@ -416,6 +416,33 @@ test('once a timeline was started, “Next” is the row behind it, also when it
   await page.close();
 });
 
+test('“Next” doesn’t mean a guest who was chosen to go out, nor does it in a window that is opened then', async () => {
+  const common = { template: 'RU3/RU3.html', fields: 'f0', duration: 0 };
+  const playlist = [
+    { ...common, id: 1, f0: 'Bug', renderTarget: 2 },
+    { ...common, id: 2, f0: 'Guest' },
+    { ...common, id: 3, f0: 'Host' },
+  ];
+  await postJson(`${server.url}/api/playlist/import`, { playlist });
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  for (const name of ['Bug', 'Guest']) {
+    await page.locator('.run .row', { hasText: name }).click();
+    await pressKey(page, 'F1');
+    await page.locator('.run .air').getByText(name).waitFor();
+  }
+  await page.locator('.run .row', { hasText: 'Guest' }).click();
+  await pressKey(page, 'F2');
+  await page.locator('.run .done').getByText('Guest').waitFor();
+  const another = await browser.newPage();
+  await another.goto(`${server.url}/controller`);
+  for (const each of [page, another]) {
+    await each.getByRole('button', { name: 'F3 Next 3 Host on 1' }).waitFor();
+    await each.close();
+  }
+  await postJson(`${server.url}/api/clear-all`, {});
+});
+
 test('a graphic that is on air when its timeline begins has its whole length there', async () => {
   const guest = { id: 1, f0: 'Guest', template: 'RU3/RU3.html', fields: 'f0', bucketId: 'talk', duration: 600 };
   await postJson(`${server.url}/api/playlist/import`, { playlist: [guest] });

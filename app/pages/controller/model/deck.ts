@@ -59,7 +59,7 @@ export function deckOf(scene: Scene): Deck {
 }
 
 function rowInKey(scene: Scene): KeyCap {
-  const { selected, picked, current, air } = scene;
+  const { selected, picked, current, air, played } = scene;
   const row = rowIn(scene, selected);
   if (selected && air.has(selected)) {
     const says = `${numberIn(scene, selected)} is on air`;
@@ -72,7 +72,7 @@ function rowInKey(scene: Scene): KeyCap {
   if (hindrance) return off(hindrance);
   const act = playing(row, scene);
   // What has just been on air seldom comes again: the likely next step stays the next one.
-  const isDone = selected === current && !picked;
+  const isDone = !picked && (selected === current || keyOf(row) in played);
   return { state: isDone ? 'on' : 'go', says: saying(row, act.out, scene), act };
 }
 

@@ -1,6 +1,6 @@
 import { groupKey, keyOf, type Row } from '../../model/rundown.ts';
 import { linesIn, rowIn, rowsInOrder } from '../../model/scene.ts';
-import { aim } from '../air/aim.ts';
+import { aim, atHand } from '../air/aim.ts';
 import { desk } from '../desk.ts';
 
 /** What was selected last because the server had done something. */
@@ -11,11 +11,11 @@ export function select(key: string | null): void {
   follow(key);
 }
 
-/** What somebody has just added stays in the form. */
-function follow(key: string | null): void {
+/** What somebody has just added stays in the form. Whoever looks at a graphic on air, or takes it out, prepares nothing. */
+function follow(key: string | null, picked = !atHand().air.has(key ?? '')): void {
   const { started } = desk.get();
   const isAgain = started !== null && key === groupKey(started);
-  desk.set({ selected: key, picked: true, marked: [], ...(isAgain && { started: null }) });
+  desk.set({ selected: key, picked, marked: [], ...(isAgain && { started: null }) });
   aim();
 }
 
@@ -25,7 +25,7 @@ export function selectFirst(): void {
   const isThere = (key: string | null) => linesIn(rows).some((line) => line.key === key) || air.has(key ?? '');
   if (!isAware || !rows[0] || isThere(selected)) return;
   outcome = isThere(latest) ? latest : keyOf(rows[0]);
-  follow(outcome);
+  follow(outcome, outcome !== latest);
 }
 
 /** Somebody types into the form. */
