@@ -101,6 +101,8 @@ export interface PictureReport {
   hasGraphics: boolean;
   /** What else does, such as a test picture, in the operator's words. */
   besides: string[];
+  /** Clips whose picture hasn't come yet, by their `itemId`. Only painted pages tell. */
+  awaited: readonly string[];
   /** What lies under everything; empty when that is nothing. */
   ground: string;
 }

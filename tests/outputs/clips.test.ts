@@ -176,7 +176,7 @@ test('a clip is given up when nothing comes from its source, but not for what is
   await ask;
   await painted.clock.runFor(4000);
   await page.getByText('take_2.mp4 waits: nothing comes from its source').waitFor();
-  await page.locator('.run .row.air').waitFor();
+  await page.locator('.run .row.air').getByText('Loading').waitFor();
   await painted.clock.runFor(8000);
   await page.getByText('take_2.mp4 did not start: nothing comes from its source').waitFor();
   await page.getByLabel('Output 1', { exact: true }).getByText('Clear').waitFor();

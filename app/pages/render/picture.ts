@@ -20,8 +20,17 @@ function pictureOf({ output, ndi }: RenderAddress): PictureReport {
     // Of many pages one is enough to tell of every graphic.
     hasGraphics: ndi && isThere('#graphics > :not(.waiting)'),
     besides: OTHERS.filter(([selector]) => isThere(selector)).map(([, name]) => name),
+    awaited: ndi ? awaitedClips() : [],
     ground: camera || (isGreen ? 'Green' : ''),
   };
+}
+
+/** One that lost its pictures stands until others come. */
+function awaitedClips(): string[] {
+  const ids = (selector: string) =>
+    [...document.querySelectorAll<HTMLElement>(selector)].map(({ dataset }) => dataset.clip!);
+  const standing = ids('#media > [data-clip]:not(.waiting)');
+  return ids('#media > [data-clip].waiting').filter((id) => !standing.includes(id));
 }
 
 /** Tells what the picture shows whenever that changes; the answer tells it once more. */

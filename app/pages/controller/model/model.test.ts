@@ -597,7 +597,15 @@ describe('the bottom row', () => {
 it('keeps the tally red as long as viewers see or hear anything, whatever is still loading', () => {
   const { air } = scene([row(1)], { onAir: [1] });
   const says = (hasGraphics: boolean, besides: string[], isHeard = false) => {
-    const picture = { itemId: PICTURE, output: 1, isPainted: true, hasGraphics, besides, ground: '' } as const;
+    const picture = {
+      itemId: PICTURE,
+      output: 1,
+      isPainted: true,
+      hasGraphics,
+      besides,
+      awaited: [],
+      ground: '',
+    } as const;
     const known = { contact: true, silent: [], isAware: true, air, pictures: { 1: picture }, music: {} };
     return tallyOf(known, 1, true, isHeard).says;
   };

@@ -1,8 +1,15 @@
-import type { Air, Output } from '../../../shared/air.ts';
+import type { Air, OnAir, Output } from '../../../shared/air.ts';
 import type { OutputStates } from '../../../shared/show.ts';
 import type { Scene } from './scene.ts';
 
 export const isOnAir = (air: Air, output: Output) => [...air.values()].some((item) => item.outputs.includes(output));
+
+/** What is on air, as viewers see it: a clip is loading until its picture has come, and its time begins with that. */
+export function seenIn({ air, pictures }: Pick<Scene, 'air' | 'pictures'>, key: string): OnAir | undefined {
+  const item = air.get(key);
+  const isAwaited = item?.command.ndiVideo && item.outputs.every((output) => pictures[output]?.awaited.includes(key));
+  return isAwaited ? { ...item, isLoading: true } : item;
+}
 
 interface Known extends Pick<Scene, 'contact' | 'air' | 'pictures' | 'music'>, Pick<OutputStates, 'silent'> {
   /** It has been found out what is on air. */

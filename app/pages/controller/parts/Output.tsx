@@ -9,7 +9,7 @@ import { seat, withComing } from '../../shared/seats.ts';
 import { clock } from '../../shared/time.ts';
 import { keyOf, type Row, typeOf } from '../model/rundown.ts';
 import { rowsInOrder, type Scene, titleIn } from '../model/scene.ts';
-import { tallyOf } from '../model/tally.ts';
+import { seenIn, tallyOf } from '../model/tally.ts';
 import { startTime } from '../model/timeline.ts';
 import { desk } from '../state/desk.ts';
 import { openPlayer, PLAYER_KEY, playerOn } from '../state/devices/music.ts';
@@ -48,7 +48,7 @@ export function Output({ output }: { output: Id }) {
   );
   const tally = tallyOf(state, output, isLate, isMusicOn || microphones !== '');
   // The big clock counts to the next thing that leaves this output.
-  const leaving = onAir.map(([, item]) => endOf(item)).filter((end) => end !== null);
+  const leaving = onAir.map(([key]) => endOf(seenIn(state, key)!)).filter((end) => end !== null);
   const numbers = new Map(rowsInOrder(state.rows).map((row, at) => [keyOf(row), at + 1]));
   return (
     <section className={`out out${output} ${tally.kind}`} aria-label={`Output ${output}`}>
@@ -65,7 +65,7 @@ export function Output({ output }: { output: Id }) {
         {withComing(seats.current, [...soon.keys()]).map((key, place) => {
           if (key === MUSIC) return <MusicLine key={place} name={music!} output={output} isHeard={isMusicOn} />;
           if (key === MICROPHONES) return <MicrophoneLine key={place} names={microphones} />;
-          const item = key ? state.air.get(key) : undefined;
+          const item = key ? seenIn(state, key) : undefined;
           const startsAt = key ? soon.get(key) : undefined;
           return (
             <li key={place} className={item ? '' : 'soon'} aria-hidden={!key}>

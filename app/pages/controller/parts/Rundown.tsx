@@ -4,6 +4,7 @@ import { isNext } from '../model/deck.ts';
 import { faultOf } from '../model/hindrance.ts';
 import { keyOf, type Line, needsDesktop, typeOf } from '../model/rundown.ts';
 import { linesIn } from '../model/scene.ts';
+import { seenIn } from '../model/tally.ts';
 import { type Desk, desk } from '../state/desk.ts';
 import { dropClip, dropRow } from '../state/rundown/rundown.ts';
 import { markTo, select } from '../state/rundown/selection.ts';
@@ -109,7 +110,7 @@ function draw(line: Line, state: Desk, drop: Drop | null) {
   }
   const { row, number, group, last = false } = line;
   const template = state.templates.get(row.template);
-  const onAir = state.air.get(key);
+  const onAir = seenIn(state, key);
   return (
     <RowLine
       key={key}

@@ -173,6 +173,7 @@ export class Clips {
     const layer = this.newLayer(command, itemId, after);
     // what is only heard at the desktop itself never ends what is on air
     if (layer instanceof SoundLayer && this.address.ndi) return layer;
+    layer.element.dataset.clip = layer.id;
     layer.element.addEventListener('error', () => this.breakOff(layer));
     layer.element.addEventListener('waiting', () => void this.watchStandstill(layer));
     return layer;
