@@ -84,6 +84,8 @@ export interface AirTrouble {
   trouble: string;
   /** It was not ready in time, and may be a moment later. */
   isLate?: boolean;
+  /** What was told in these words holds no more. */
+  isOver?: boolean;
 }
 
 /** The `itemId` under which render pages tell, over the same road, what their viewers see. */

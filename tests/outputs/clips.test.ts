@@ -255,8 +255,10 @@ test('operators hear of a clip whose pictures don’t come any more', async () =
     Object.defineProperty(video, 'readyState', { value: HTMLMediaElement.HAVE_CURRENT_DATA });
     video.dispatchEvent(new Event('waiting'));
   }`);
-  await page.getByText('take_1.mp4 stands still').waitFor();
+  const hitch = page.getByText('take_1.mp4 stands still');
+  await hitch.waitFor();
   await pressKey(page, 'F2');
+  await hitch.waitFor({ state: 'detached' });
   await shown.close();
   await page.close();
 });

@@ -47,7 +47,7 @@ const socket = address.headless ? null : connect();
 const isAtTheDesktop = ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname);
 if (isAtTheDesktop && !address.headless) void showWebPage(plane('graphics'), address.output);
 
-function tellTrouble(row: string, trouble: string, more: Pick<AirTrouble, 'isLate'> = {}): void {
+function tellTrouble(row: string, trouble: string, more: Pick<AirTrouble, 'isLate' | 'isOver'> = {}): void {
   if (film) film.trouble ??= trouble;
   server()?.emit('template:size', { itemId: AIR, row, trouble, ...more });
 }

@@ -33,7 +33,7 @@ interface Listeners {
   /** It never came in this browser, and others may have shown it: what it was to replace here may be out by now. */
   onMissed(): void;
   /** In words that follow the clip's name. */
-  onTrouble(itemId: string, trouble: string, more?: Pick<AirTrouble, 'isLate'>): void;
+  onTrouble(itemId: string, trouble: string, more?: Pick<AirTrouble, 'isLate' | 'isOver'>): void;
 }
 
 /**
@@ -45,6 +45,8 @@ export class Clips {
   private readonly layers = new Map<string, Layer>();
   /** Those that may stand still. */
   private readonly standing = new Set<Layer>();
+  /** What operators were told of clips, and holds only until those go on or leave. */
+  private readonly hitches = new Map<string, string>();
 
   constructor(
     private readonly plane: HTMLElement,
@@ -89,7 +91,20 @@ export class Clips {
     return { ago: steady() - layer.since };
   }
 
+  private tellHitch(itemId: string, hitch: string): void {
+    this.hitches.set(itemId, hitch);
+    this.listeners.onTrouble(itemId, hitch);
+  }
+
+  private endHitch(itemId: string): void {
+    const hitch = this.hitches.get(itemId);
+    if (hitch === undefined) return;
+    this.hitches.delete(itemId);
+    this.listeners.onTrouble(itemId, hitch, { isOver: true });
+  }
+
   private begin(layer: Layer): void {
+    this.endHitch(layer.id);
     layer.since = steady() - (layer.ran ?? 0);
     layer.hasBegun = true;
     const { trimStart = 0 } = layer.command;
@@ -109,7 +124,9 @@ export class Clips {
       return true;
     }
     await layer.fadeOut(ms);
-    if (this.isHere(layer)) this.layers.delete(itemId);
+    if (!this.isHere(layer)) return true;
+    this.layers.delete(itemId);
+    this.endHitch(itemId);
     return true;
   }
 
@@ -139,6 +156,7 @@ export class Clips {
   private remove(itemId: string): void {
     this.layers.get(itemId)?.remove();
     this.layers.delete(itemId);
+    this.endHitch(itemId);
   }
 
   private isHere = (layer: Layer) => this.layers.get(layer.id) === layer;
@@ -158,7 +176,7 @@ export class Clips {
     if (this.address.preview) return;
     void watchSilence(layer.element, {
       isAwaited: () => this.isHere(layer) && !layer.hasBegun,
-      onSilent: () => this.listeners.onTrouble(itemId, 'waits: nothing comes from its source'),
+      onSilent: () => this.tellHitch(itemId, 'waits: nothing comes from its source'),
       onGivenUp: () => this.end(itemId, 'silent'),
     });
   }
@@ -228,7 +246,7 @@ export class Clips {
 
   /** Its last picture stands until those come that belong to its sound by then. */
   private async goOn(layer: VideoLayer): Promise<boolean> {
-    this.listeners.onTrouble(layer.id, 'lost its picture. It is being started again.');
+    this.tellHitch(layer.id, 'lost its picture. It is being started again.');
     countAnew(layer);
     const next = this.layerFor(laterBy(RETURN_MS / 1000, layer.command), layer.id, layer);
     layer.element.after(next.element);
@@ -244,6 +262,7 @@ export class Clips {
       next.setSound(!layer.element.muted);
       this.layers.set(layer.id, next);
       layer.remove();
+      this.endHitch(layer.id);
       return true;
     }
     const isBroken = (next.element as HTMLMediaElement).error !== null;
@@ -261,13 +280,16 @@ export class Clips {
     this.standing.add(layer);
     if (stands() && layer instanceof VideoLayer && (await layer.isCutOff()) && stands()) this.end(id);
     await sleep(STANDSTILL_MS);
-    if (stands()) this.listeners.onTrouble(id, 'stands still: it comes too slowly');
+    if (stands()) this.tellHitch(id, 'stands still: it comes too slowly');
     while (stands()) {
       const { currentTime } = element;
-      await sleep(HANGING_MS);
-      if (stands() && element.currentTime === currentTime && layer instanceof VideoLayer) await this.goOn(layer);
+      const goesOn = new Promise((done) => element.addEventListener('playing', done, { once: true }));
+      const isGoing = await Promise.race([sleep(HANGING_MS), goesOn]);
+      if (!isGoing && stands() && element.currentTime === currentTime && layer instanceof VideoLayer)
+        await this.goOn(layer);
     }
     this.standing.delete(layer);
+    if (this.isHere(layer)) this.endHitch(id);
   }
 
   private makeRoom({ command, id }: Layer): void {

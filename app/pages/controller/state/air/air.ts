@@ -2,7 +2,7 @@ import { type Air, endOf } from '../../../../shared/air.ts';
 import type { AirTrouble, PictureReport } from '../../../../shared/protocol.ts';
 import { type Memory, onClock, type Show, WENT_BY_ITSELF } from '../../../../shared/show.ts';
 import { get, request } from '../../../shared/api.ts';
-import { type Claim, say, unsayUntrue } from '../../../shared/notices.ts';
+import { type Claim, say, unsay, unsayUntrue } from '../../../shared/notices.ts';
 import { steady } from '../../../shared/steady.ts';
 import { titleIn } from '../../model/scene.ts';
 import { type Desk, desk } from '../desk.ts';
@@ -98,8 +98,10 @@ function endsOf(before: Desk, air: Air): Desk['ended'] {
   return Object.fromEntries(ends);
 }
 
-export function onTrouble({ row, trouble }: AirTrouble): void {
-  say({ text: `${titleIn(desk.get(), row)} ${trouble}`, problem: true });
+export function onTrouble({ row, trouble, isOver }: AirTrouble): void {
+  const text = `${titleIn(desk.get(), row)} ${trouble}`;
+  if (isOver) unsay(text);
+  else say({ text, problem: true });
 }
 
 export function onPicture(picture: PictureReport): void {
