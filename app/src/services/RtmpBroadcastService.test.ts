@@ -169,6 +169,17 @@ function holdProcess(t: TestContext): void {
   t.after(() => hold.unref());
 }
 
+test('a stream whose server is gone has ended at once, though ffmpeg waits for the rest of its pictures', async () => {
+  const { service, reached } = await broadcast(`
+    fs.writeSync(4, 'out_time_us=200000\\nprogress=continue\\n');
+    process.stdin.on('end', () => process.exit(1));
+    whenTold(() => fs.writeSync(2, 'av_interleaved_write_frame(): Connection reset by peer\\n'));`);
+  await service.start(config);
+  await reached('live');
+  tellFfmpeg();
+  assert.equal((await reached('error')).error?.code, 'RTMP_ENCODER_EXITED');
+});
+
 test('a server that takes nothing more is told after three seconds, and ends the stream after twenty', async (t) => {
   const encoder = join(folder, 'encoder.pid');
   const { service, reached } = await broadcast(`

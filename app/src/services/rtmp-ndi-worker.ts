@@ -77,7 +77,10 @@ async function startEncoder({ ffmpegPath, ffmpegArgs }: BridgeConfig): Promise<C
   const child = spawn(ffmpegPath, ffmpegArgs, { stdio: [...ENCODER_STDIO], windowsHide: true });
   const [video, , words, audio, progress] = child.stdio;
   for (const pipe of [video, audio, progress]) pipe?.on('error', () => {});
-  (words as Readable).setEncoding('utf8').on('data', (chunk: string) => post({ type: 'stderr', chunk }));
+  (words as Readable).setEncoding('utf8').on('data', (chunk: string) => {
+    post({ type: 'stderr', chunk });
+    feeder?.takeWords(chunk);
+  });
   (progress as Readable).setEncoding('utf8').on('data', (chunk: string) => {
     post({ type: 'progress', chunk });
     feeder?.takeProgress(chunk);

@@ -1,7 +1,6 @@
 import type { Output } from '../../../shared/air.ts';
-import type { RtmpStatus } from '../../../shared/outputs.ts';
 import { desktop } from '../../shared/desktop.ts';
-import { forgetStream, healthOf, outputs, startOutputs } from '../state/devices/outputs.ts';
+import { forgetStream, healthOf, isHitched, outputs, startOutputs } from '../state/devices/outputs.ts';
 
 const RECEIVERS = ['No receiver', '1 receiver'];
 const STREAMS: Record<string, string> = {
@@ -43,9 +42,6 @@ export function OutputHealth({ output }: { output: Output }) {
     </div>
   );
 }
-
-/** While its server takes nothing, the stream says so in place of "Live". */
-const isHitched = ({ state, message }: RtmpStatus) => state === 'live' && message !== 'Live';
 
 function Trouble({
   says,

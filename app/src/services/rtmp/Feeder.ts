@@ -7,6 +7,8 @@ const VIDEO_QUEUE_LIMIT = 1920 * 1080 * 4 * 4;
 const AUDIO_QUEUE_LIMIT = 48_000 * 2 * 4 * 4;
 /** Pairs that are written before the server has accepted the stream. */
 const CONNECTING_PAIRS = 10;
+/** ffmpeg's words for a server that is gone, also of its later versions. */
+const SERVER_LOST = /av_interleaved_write_frame\(\): |to the muxer: |muxing a packet/;
 const BACK_PRESSURE_MS = 5;
 const MAX_DELAY_MS = 200;
 
@@ -39,6 +41,14 @@ export class Feeder {
     if (this.live || !this.lines.take(chunk).some((line) => mediaTimeOf(line) > 0)) return;
     this.live = true;
     this.playout.goLive();
+  }
+
+  /** Without its server ffmpeg takes no more pictures, but ends only once nothing can come any more. */
+  takeWords(chunk: string): void {
+    if (!SERVER_LOST.test(chunk)) return;
+    this.stop();
+    this.video.destroy();
+    this.audio.destroy();
   }
 
   statistics(): BridgeStatistics {

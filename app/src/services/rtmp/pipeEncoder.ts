@@ -22,8 +22,11 @@ export function startPipeEncoder(road: PipeRoad, events: EncoderEvents): Encoder
   const child = spawn(road.ffmpegPath, road.ffmpegArgs, { stdio: [...ENCODER_STDIO], windowsHide: true });
   const [video, , words, audio, progress] = child.stdio;
   for (const pipe of [video, audio, progress]) pipe?.on('error', () => {});
-  (words as Readable).setEncoding('utf8').on('data', (chunk: string) => events.text(chunk));
   const feeder = new Feeder(video as Writable, audio as Writable);
+  (words as Readable).setEncoding('utf8').on('data', (chunk: string) => {
+    events.text(chunk);
+    feeder.takeWords(chunk);
+  });
   (progress as Readable).setEncoding('utf8').on('data', (chunk: string) => {
     events.progress(chunk);
     feeder.takeProgress(chunk);

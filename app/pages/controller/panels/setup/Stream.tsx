@@ -5,6 +5,7 @@ import { attempt } from '../../../shared/notices.ts';
 import { createStore } from '../../../shared/store.ts';
 import { Segments } from '../../parts/FieldLine.tsx';
 import { TextField } from '../../parts/TextField.tsx';
+import { isHitched } from '../../state/devices/outputs.ts';
 
 /** A computer without a key store forgets the stream key at once, the controller only when it closes. */
 const draft = createStore<{ typed: Partial<RtmpConfig> }>({ typed: {} });
@@ -137,8 +138,9 @@ const KeptStreams = ({ store: { profiles, activeProfileId }, isLocked, change }:
   </ul>
 );
 
-function health({ state, message, outputId, encodedFps, droppedFrames }: RtmpStatus): string {
-  if (state === 'error') return `▲ ${message}`;
+function health(status: RtmpStatus): string {
+  const { state, message, outputId, encodedFps, droppedFrames } = status;
+  if (state === 'error' || isHitched(status)) return `▲ ${message}`;
   if (state !== 'live') return message;
   return `Output ${outputId.at(-1)} is live, ${encodedFps.toFixed(0)} fps, ${droppedFrames} dropped`;
 }

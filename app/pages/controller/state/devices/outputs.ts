@@ -54,6 +54,9 @@ export const showTestPicture = (output: Output, enabled: boolean) =>
 
 export const startOutputs = () => attempt('NDI did not start', desktop!.refreshNdiSources);
 
+/** While its server takes nothing, the stream says so in place of "Live". */
+export const isHitched = ({ state, message }: RtmpStatus) => state === 'live' && message !== 'Live';
+
 /** What is left of a stream that broke off. */
 export const forgetStream = () => attempt('The stream was not forgotten', desktop!.disconnectRtmp);
 
