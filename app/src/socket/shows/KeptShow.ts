@@ -47,7 +47,7 @@ export class KeptShow {
     const { room, at, show } = deserialize(readFileSync(this.path));
     // A build comes first where this desktop is started from its sources, in the same process.
     if (performance.timeOrigin - mtimeMs > BRIEF_MS || room !== this.hub.operatorRoom()) return;
-    const heard = rememberedShow({ ...show, now: show.now + Date.now() - at });
+    const heard = rememberedShow({ ...show, now: show.now + Date.now() - at }, true);
     if (!heard) return;
     this.hub.shows.join(room, heard);
     console.log('[Shows] This desktop goes on with what it had on air');

@@ -1,4 +1,4 @@
-import { itemOf, type OnAir, OUTPUTS, type Output } from '../../../shared/air.ts';
+import { isWebPage, itemOf, type OnAir, OUTPUTS, type Output } from '../../../shared/air.ts';
 import type { Sent } from '../../../shared/looseValues.ts';
 import type { AirReport, ClipStart, GraphicCommand } from '../../../shared/protocol.ts';
 import type { Memory, Outcome, Run, TimelineStep } from '../../../shared/show.ts';
@@ -49,12 +49,13 @@ export function timelineStep(told: Sent<TimelineStep>): TimelineStep {
   };
 }
 
-export function rememberedShow(told: Sent<Memory>): Memory | undefined {
+/** Only what a desktop has kept itself names web pages: its window opens them again. */
+export function rememberedShow(told: Sent<Memory>, isKept = false): Memory | undefined {
   const { now, items, played, runs, latest } = recordOf(told);
   if (!isTime(now)) return undefined;
   return {
     now,
-    items: namedIn(items).flatMap(([key, item]) => rememberedItem(key, item)),
+    items: namedIn(items).flatMap(([key, item]) => rememberedItem(key, item, isKept)),
     played: namedIn(played).filter((pair): pair is [string, number] => isTime(pair[1])),
     latest: typeof latest === 'string' && isName(latest) ? latest : null,
     runs: Object.fromEntries(
@@ -77,12 +78,13 @@ export function outcomeOf({ state, says }: Record<string, unknown>): Omit<Outcom
 }
 
 /** Only what a command could have put on air: nothing else could be taken out again. */
-function rememberedItem(key: string, item: unknown): [string, OnAir][] {
-  const { command, outputs, since } = recordOf(item);
+function rememberedItem(key: string, item: unknown, isKept: boolean): [string, OnAir][] {
+  const { command, outputs, since, standsFor } = recordOf(item);
   const told = { ...recordOf(command), itemId: key, template: asText(recordOf(command).template) };
   const on = OUTPUTS.filter((output) => listOf(outputs).includes(output)) as Output[];
-  const isItem = told.template && itemOf(told) === key && isTime(since) && on.length;
-  return isItem ? [[key, { command: told, outputs: on, since }]] : [];
+  const isPage = isKept && !standsFor && isWebPage({ command: told });
+  const isItem = (told.template || isPage) && itemOf(told) === key && isTime(since) && on.length;
+  return isItem ? [[key, { command: told, outputs: on, since, ...(isPage && { isLoading: true }) }]] : [];
 }
 
 const namedIn = (pairs: unknown): [string, unknown][] =>

@@ -330,6 +330,18 @@ describe('a web page', () => {
     );
   });
 
+  it('is opened again by the window of a desktop that crashed, and the one that it was replacing isn’t', () => {
+    const { shows, work } = startWork();
+    work.begin(ROOM, false);
+    work.hear(ROOM, web('1'), 1);
+    work.pageBegan('1', { url: 'https://a.example/', priority: 1 });
+    work.hear(ROOM, web('2'), 1);
+    const anew = startWork();
+    anew.shows.join(ROOM, rememberedShow(shows.tellOf(ROOM), true)!);
+    anew.work.begin(ROOM, false, true);
+    assert.deepEqual([anew.onAir(), anew.shows.of(ROOM).desktop!.asked], [['2'], ['2']]);
+  });
+
   it('and a clip make room for the one that was played last, whichever shows first', () => {
     for (const order of ['c1', '1c']) {
       const { shows, pages, connect, work, onAir } = startWork();
