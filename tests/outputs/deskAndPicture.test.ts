@@ -43,11 +43,12 @@ const site = createServer((request, response) => {
   response.setHeader('Content-Type', 'text/html').end(`<title>Site</title><body style="background:${word}">`);
 });
 
-/** A dense one moves below its first lines. */
+/** A dense one moves below its first lines, and is far larger than what a browser reads ahead. */
 function makeFilm(name: string, colour: string, seconds: number, isDense = false): string {
   const path = join(clips, name);
   const dense = isDense ? `,noise=alls=100:allf=t,drawbox=color=${colour}:h=16:t=fill` : '';
-  const picture = ['-f', 'lavfi', '-i', `color=${colour}:size=320x180:rate=25:duration=${seconds}${dense}`];
+  const size = isDense ? '640x360' : '320x180';
+  const picture = ['-f', 'lavfi', '-i', `color=${colour}:size=${size}:rate=25:duration=${seconds}${dense}`];
   const codec = ['-pix_fmt', 'yuv420p', '-c:v', 'libx264', '-preset', 'ultrafast', '-movflags', '+faststart'];
   execFileSync('ffmpeg', ['-y', '-loglevel', 'error', ...picture, ...codec, path]);
   return path;
