@@ -26,6 +26,32 @@ test('what names no character set is read as UTF-8, or else as Windows-1252', as
   }
 });
 
+test('texts of several writers are each read in their own character set, also Japanese that names none', async () => {
+  const part = (text: Buffer | string, charset = '') =>
+    Buffer.concat([
+      Buffer.from(`--x\r\nContent-Type: text/plain${charset}\r\n\r\n`),
+      Buffer.from(text),
+      Buffer.from('\r\n'),
+    ]);
+  const japanese = '\x1b$BF|K\\8l\x1b(B';
+  const mail = await readMail(
+    Buffer.concat([
+      Buffer.from(`From: ${japanese} <a@example.com>\r\nSubject: ${japanese}!\r\n`),
+      Buffer.from('Content-Type: multipart/mixed; boundary=x\r\n\r\n'),
+      part('Grüße'),
+      part(Buffer.from('Gr\xfc\xdfe', 'latin1')),
+      part(Buffer.from('Grüße, cut off: ü').subarray(0, -1)),
+      part('J\uFFFDrg', '; charset=utf-8'),
+      part(`${japanese} - ${japanese}`),
+      part(japanese, '; charset=iso-2022-jp'),
+      Buffer.from('--x--'),
+    ]),
+  );
+  assert.deepEqual([mail?.from_name, mail?.subject], ['日本語', '日本語!']);
+  const texts = ['Grüße', 'Grüße', 'Grüße, cut off: \uFFFD', 'J\uFFFDrg', '日本語 - 日本語', '日本語'];
+  assert.deepEqual(mail?.text_body?.split('\n'), texts);
+});
+
 test('whatever stands beside the HTML of a mail, its words are read', async () => {
   const cases: [kind: string, beside: string, text: string][] = [
     ['mixed', 'The footer of a list', 'Hello\nThe footer of a list'],

@@ -4,7 +4,7 @@ import type { MailAddress } from '../../../../shared/mail/inbox.ts';
 import { type InboundMessage, LONGEST_HTML, LONGEST_TEXT } from '../../../repositories/mail/MessageRepository.ts';
 import { isEmailAddress } from '../../../utils/emailAddress.ts';
 import { normalizeEmail } from '../entries.ts';
-import { withReadableHead } from './unnamedCharset.ts';
+import { readableText, UNREADABLE, withReadableHead } from './unnamedCharset.ts';
 
 const LONGEST_LINE = 998;
 const LONGEST_HEAD = 100_000;
@@ -42,11 +42,7 @@ export async function readMail(source: Uint8Array): Promise<ReadMail | null> {
   };
 }
 
-const UNREADABLE = '\uFFFD';
-/** The same sign, read as Windows-1252: the writer himself had it there. */
-const WAS_WRITTEN = 'ï¿½';
-
-/** What names no character set is UTF-8, or else Windows-1252. */
+/** What names no character set is UTF-8, or else Windows-1252 or Japanese. */
 async function parsed(written: Buffer): Promise<ParsedMail> {
   const options = {
     // where HTML and text follow each other, as with the footer of a mailing list, both are read
@@ -55,12 +51,14 @@ async function parsed(written: Buffer): Promise<ParsedMail> {
     keepCidLinks: true,
   };
   const mail = await simpleParser(written, options);
-  if (!wordsOf(mail).includes(UNREADABLE)) return mail;
-  const other = await simpleParser(written, { ...options, defaultTextCharset: 'windows-1252' });
-  return wordsOf(other).includes(WAS_WRITTEN) ? mail : other;
+  const isReadable = !`${mail.text}${mail.html}`.includes(UNREADABLE);
+  const other = isReadable ? mail : await simpleParser(written, { ...options, defaultTextCharset: 'windows-1252' });
+  return {
+    ...mail,
+    text: mail.text && readableText(mail.text, other.text!),
+    html: mail.html && readableText(mail.html, other.html as string),
+  };
 }
-
-const wordsOf = ({ text, html }: ParsedMail): string => `${text ?? ''}${html || ''}`;
 
 /** The first that it names is its own. */
 const kindOf = (source: Buffer): string | undefined =>
