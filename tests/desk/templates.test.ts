@@ -65,6 +65,7 @@ test('a refused package leaves the template that was there whole', async () => {
       entriesOf({ 'manifest.ograf.json': '{"main":"a.js"}', 'a.html': '' }),
       /its manifest\.ograf\.json names no JavaScript/,
     ],
+    [entriesOf({ 'manifest.ograf.json': '{"main":"a.mjs",}', 'a.html': '' }), /its manifest\.ograf\.json is no JSON/],
     [entriesOf({ 'pages/a.html': '', 'read me.txt': '' }), /its pages lie in folders inside it/],
   ];
   for (const [entries, reason] of refused) {

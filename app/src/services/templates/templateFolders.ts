@@ -67,9 +67,11 @@ export async function readTemplates(
 export async function whyUnlisted(contentRoot: string, catalog: OgrafCatalogService): Promise<string | null> {
   const root = { path: dirname(contentRoot), source: 'user', ownerId: null, publicRoot: '', prefix: '' } as const;
   if ((await readTemplates(root, catalog, contentRoot)).length > 0) return null;
-  return isFile(join(contentRoot, FOLDER_MANIFEST))
-    ? `its ${FOLDER_MANIFEST} names no JavaScript module (.mjs) as "main"`
-    : 'its pages lie in folders inside it';
+  const manifestPath = join(contentRoot, FOLDER_MANIFEST);
+  if (!isFile(manifestPath)) return 'its pages lie in folders inside it';
+  const relativeManifest = relative(root.path, manifestPath);
+  const { format } = await catalog.describeManifest(manifestPath, { ...root, relativeManifest });
+  return `its ${FOLDER_MANIFEST} ${format === 'invalid' ? 'is no JSON' : 'names no JavaScript module (.mjs) as "main"'}`;
 }
 
 /** The folders directly below a root, each with the files that lie in it. */
