@@ -1,6 +1,7 @@
 import { EventEmitter, once } from 'node:events';
 import { request as ask } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { pipeline } from 'node:stream';
 import express, { type RequestHandler } from 'express';
 
 export interface PoolFront {
@@ -39,7 +40,7 @@ export async function startPoolFront(
     const { method, originalUrl, headers } = request;
     const passedOn = ask(pool + originalUrl, { method, headers }, (answer) => {
       response.writeHead(answer.statusCode!, answer.headers);
-      answer.pipe(response);
+      pipeline(answer, response, () => {}); // what breaks off there does so here
     });
     passedOn.once('error', () => response.destroy());
     response.once('close', () => passedOn.destroy());
