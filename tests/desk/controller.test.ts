@@ -802,14 +802,38 @@ test('the fields show what a data source filled in as it goes on air, and go bac
   await fields.getByText('On air: On').waitFor();
 
   const feed = { ok: true, status: 200, contentType: 'text/xml', pairs: { back: '&#49;&#x32;' } };
-  const answers = { 'api-sources': { sources: [{ id: 1, name: 'Feed', config: null }] }, 'api-sources/1/data': feed };
-  for (const [path, json] of Object.entries(answers))
-    await page.route(`**/api/${path}`, (route) => route.fulfill({ json }));
+  const refused = { ...feed, ok: false, status: 401, pairs: {} };
+  const answers = {
+    'api-sources': { sources: [{ id: 1, name: 'Feed', config: null }] },
+    'api-sources/1/data': refused,
+  };
+  for (const path of Object.keys(answers) as (keyof typeof answers)[])
+    await page.route(`**/api/${path}`, (route) => route.fulfill({ json: answers[path] }));
   await fields.getByRole('button', { name: 'Data' }).click();
+  await page.getByText('Feed gave no values: it answered 401').waitFor();
+  answers['api-sources/1/data'] = feed;
+  await page.getByRole('button', { name: 'Try again' }).click();
   await page.getByLabel('Fill from data').getByLabel('shirt').selectOption('back: 12');
   await page.getByRole('button', { name: 'Fill Race' }).click();
   await page.waitForFunction(`document.querySelector('.fields input')?.value === '12'`);
   await postJson(`${server.url}/api/clear-all`, {});
+  await page.close();
+});
+
+test('a data source goes at the second press, and comes back from what stands in its fields', async () => {
+  await postJson(`${server.url}/api/api-sources`, { name: 'Tides', url: 'https://tides.example/' });
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).click();
+  await press('Set up');
+  await press('Data sources');
+  await press(/^Tides/);
+  const source = page.getByRole('listitem').filter({ hasText: 'Tides' });
+  await source.getByRole('button', { name: 'Delete' }).click();
+  await press('Delete for good');
+  await source.waitFor({ state: 'detached' });
+  await press('Add');
+  await source.waitFor();
   await page.close();
 });
 

@@ -71,7 +71,7 @@ function Match({ source, row, template, name }: MatchProps) {
   const [mapping, setMapping] = useState<Mapping>(source.config?.presets?.[row.template] ?? {});
   const read = useCallback(async () => {
     setPairs(null);
-    const found = await attempt(`${source.name} did not answer`, async () => {
+    const found = await attempt(`${source.name} gave no values`, async () => {
       const answer = await get<Answer>(`/api/api-sources/${source.id}/data`);
       if (!answer.ok) throw new Error(`it answered ${answer.status}`);
       setIsCut(answer.truncated);
@@ -82,7 +82,7 @@ function Match({ source, row, template, name }: MatchProps) {
   useEffect(() => void read(), [read]);
   if (!pairs) return <p>Reading {source.name}…</p>;
   if (pairs === 'none' || !Object.keys(pairs).length) {
-    const problem = pairs === 'none' ? 'did not answer' : isCut ? TOO_LARGE : UNREADABLE;
+    const problem = pairs === 'none' ? 'gave no values' : isCut ? TOO_LARGE : UNREADABLE;
     return (
       <>
         <p>

@@ -6,7 +6,7 @@ import type { Source } from '../../model/sources.ts';
 import { Delete } from '../../parts/Delete.tsx';
 
 interface Entry {
-  id?: number;
+  id?: number | undefined;
   name: string;
   url: string;
   auth: string;
@@ -45,7 +45,9 @@ export function DataSources() {
     if (answer) setTested({ id, says: answer.ok ? answer.preview.slice(0, 160) : `It answered ${answer.status}` });
   };
   const forget = async (id: number) => {
-    if (await attempt('The source was not deleted', () => remove(`/api/api-sources/${id}`))) await reload();
+    if (!(await attempt('The source was not deleted', () => remove(`/api/api-sources/${id}`)))) return;
+    setEntry((now) => (now.id === id ? { ...now, id: undefined } : now));
+    await reload();
   };
 
   const field = (key: 'name' | 'url' | 'auth', placeholder: string) => (
