@@ -44,13 +44,15 @@ export interface QueuedRecipient {
 const soFar = (status: CampaignRecipient['status']) => `iif(c.status = 'sending',
   (SELECT count(*) FROM mail_campaign_recipients r WHERE campaign_id = c.id AND r.status = '${status}'), ${status}_count)`;
 
+/** Most mail servers name the reader whom they refuse: it is one reason all the same. */
+const REASON = "replace(r.error, r.email, '…')";
 const ofMostFailures = (told: string) => `(SELECT ${told} FROM mail_campaign_recipients r
-  WHERE campaign_id = c.id AND r.status = 'failed' GROUP BY error ORDER BY count(*) DESC, max(r.id) DESC LIMIT 1)`;
+  WHERE campaign_id = c.id AND r.status = 'failed' GROUP BY ${REASON} ORDER BY count(*) DESC, max(r.id) DESC LIMIT 1)`;
 
 const SUMMARY = `
   c.id, c.name, c.subject, audience_key AS audience, status, total_count AS totalCount,
   ${soFar('sent')} AS sentCount, ${soFar('failed')} AS failedCount, ${soFar('suppressed')} AS suppressedCount,
-  ${ofMostFailures('error')} AS failedFor, ${ofMostFailures('count(*)')} AS failedForIt, waits_for AS waitsFor,
+  ${ofMostFailures(REASON)} AS failedFor, ${ofMostFailures('count(*)')} AS failedForIt, waits_for AS waitsFor,
   started_at AS startedAt, completed_at AS completedAt, c.created_at AS createdAt,
   display_name AS senderName, email AS senderEmail`;
 const FROM = 'FROM mail_campaigns c LEFT JOIN mail_accounts a ON a.id = c.account_id';

@@ -137,9 +137,9 @@ test('whom the mail server refuses has failed, and the others get their mail', a
   const mixed = await send({ recipients: ['ann@example.com', 'bo@example.com'] });
   assert.deepEqual([mixed.status, mixed.failedCount, statuses(mixed)], ['completed', 1, ['failed', 'sent']]);
   assert.match(mixed.recipients[0]!.error!, /No such reader/);
-  desk.server.refuse = (address) => (address.startsWith('reader3') ? 'Moved away' : 'No such reader');
+  desk.server.refuse = (address) => (address.startsWith('reader3') ? 'Moved away' : `<${address}>: No such reader`);
   const [most, one] = [await send({ recipients: readers(4) }), await send({ recipients: readers(1) })];
-  assert.match(most.unreached!, /^4 failed, 3 of them: .*No such reader\.$/);
+  assert.match(most.unreached!, /^4 failed, 3 of them: .*<…>: No such reader\.$/);
   assert.match(one.unreached!, /^1 failed: .*No such reader\.$/);
   const none = await send({ recipients: 'ann@example.com' });
   assert.equal(none.status, 'failed');
