@@ -45,6 +45,9 @@ test('what a key needs a script for waits, disabled, until that has come', async
     assert.ok(await key(page, name).isDisabled(), name);
   await page.goto(`${server.url}/contact`);
   assert.ok(await key(page, 'Send message →').isDisabled());
+  await page.context().clearCookies();
+  await page.goto(`${server.url}/login`);
+  for (const name of ['Log in →', 'Forgot password?']) assert.ok(await key(page, name).isDisabled(), name);
   await page.context().close();
 });
 

@@ -37,7 +37,9 @@ function offerInvitedAccount(): void {
 function initializeFormHandlers(): void {
   open(form('loginForm'), handleLoginSubmit);
   open(form('linkForm'), handleLinkSubmit);
-  document.getElementById('forgotPasswordButton')?.addEventListener('click', showForgotPasswordModal);
+  const forgotKey = document.getElementById('forgotPasswordButton');
+  forgotKey?.addEventListener('click', showForgotPasswordModal);
+  forgotKey?.removeAttribute('disabled');
   if (document.getElementById('oauth-buttons')) offerSignInProviders();
 
   open(form('registerForm'), handleRegisterSubmit);
