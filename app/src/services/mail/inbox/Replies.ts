@@ -132,10 +132,17 @@ function mailTo({ name, email, subject, answered }: Destination, sender: SenderR
 
 type Mail = ReturnType<typeof mailTo>;
 
-/** Everything that led to a mail, and itself: by these, mail programs keep a conversation together. */
-function referencesTo({ references_json, message_id }: MailMessage): string[] {
-  const before = parseJson(references_json, []);
-  return [...(Array.isArray(before) ? before.map(asText) : []), message_id!];
+const ONE_MAIL = /^<[^<>\s]+>$/;
+
+/**
+ * Everything that led to a mail, and itself: by these, mail programs keep a conversation together. Some of them name
+ * only the mail that they answer.
+ */
+function referencesTo({ references_json, in_reply_to, message_id }: MailMessage): string[] {
+  const named = parseJson(references_json, []);
+  const before = Array.isArray(named) ? named.map(asText) : [];
+  if (before.length === 0 && in_reply_to && ONE_MAIL.test(in_reply_to)) before.push(in_reply_to);
+  return [...before, message_id!];
 }
 
 /** Both forms of what the administrator wrote in one of them. What the thread couldn't keep whole isn't sent. */

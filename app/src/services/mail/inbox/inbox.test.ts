@@ -76,7 +76,7 @@ test('a message of the contact page is answered, and the visitor writes back int
   const answer = desk.server.sent[1]!;
   assert.deepEqual(
     [answer.subject, answer.text, answer.inReplyTo, answer.references],
-    ['RE: it keys', 'Enjoy', messageId, messageId],
+    ['RE: it keys', 'Enjoy', messageId, [sent!.messageId, messageId]],
   );
 
   // Whoever writes once more from the contact page's message goes on where the thread is.
@@ -85,7 +85,10 @@ test('a message of the contact page is answered, and the visitor writes back int
   desk.server.refuse = undefined;
   await desk.mail.replyToInboxItem('contact', contact, { text: 'One more thing' });
   const last = desk.server.sent.at(-1)!;
-  assert.deepEqual([last.inReplyTo, last.references], [answer.messageId, [messageId, answer.messageId]]);
+  assert.deepEqual(
+    [last.inReplyTo, last.references],
+    [answer.messageId, [sent!.messageId, messageId, answer.messageId]],
+  );
   assert.equal(threadOf('contact', contact).length, 6);
   assert.equal(desk.mail.getOverview().unread, 0);
 });
