@@ -52,7 +52,7 @@ export function toPort(value: unknown, fallback: number): number {
 export function cleanProviderError(error: unknown, secrets: string[] = []): string {
   const message = messageOf(error ?? '') || 'Unknown mail provider error';
   if (WITHOUT_TLS.test(message)) return 'This port of the mail server does not begin with TLS';
-  if (UNGREETED.test(message)) return 'The mail server says nothing. This port may need TLS';
+  if (UNGREETED.test(message)) return 'The mail server says nothing. This port may need TLS, if that is off';
   const told = secrets.reduce((text, secret) => text.replaceAll(secret, '•••'), message);
   return told
     .replace(ALL_REJECTED, '')
