@@ -837,6 +837,23 @@ test('a data source goes at the second press, and comes back from what stands in
   await page.close();
 });
 
+test('a held key deletes no bucket, and certainly not one after the other', async () => {
+  for (const name of ['Tides', 'Boats']) await postJson(`${server.url}/api/buckets`, { name });
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('button', { name: 'Set up', exact: true }).click();
+  const key = (name: string) => page.getByRole('region', { name: 'Set up' }).getByRole('button', { name, exact: true });
+  await key('Buckets').click();
+  await key('Tides').click();
+  await key('Delete').focus();
+  for (const _moment of ['pressed', 'held', 'still held']) await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
+  await key('Delete for good').press('Enter');
+  await key('Tides').waitFor({ state: 'detached' });
+  await key('Boats').waitFor();
+  await page.close();
+});
+
 test('a row on air is not deleted, and the desk says so as long as it is true', async () => {
   const playlist = [{ id: 1, template: 'RU3/RU3.html', fields: 'f0', f0: 'Ada', duration: 0 }];
   await postJson(`${server.url}/api/playlist/import`, { playlist });

@@ -2,6 +2,7 @@ import { type FormEvent, useState } from 'react';
 import { post, put, remove } from '../../../shared/api.ts';
 import { attempt } from '../../../shared/notices.ts';
 import { useLoaded } from '../../../shared/useLoaded.ts';
+import { Delete } from '../../parts/Delete.tsx';
 import { TextField } from '../../parts/TextField.tsx';
 import { desk } from '../../state/desk.ts';
 import { loadTemplates } from '../../state/templates.ts';
@@ -73,9 +74,7 @@ export function Buckets() {
             <button type="button" className="link" disabled={bucket === own[0]} onClick={() => change(moveUp)}>
               Move forward
             </button>
-            <button type="button" className="link" onClick={() => change(() => remove(`/api/buckets/${bucket.id}`))}>
-              Delete
-            </button>
+            <Delete remove={() => change(() => remove(`/api/buckets/${bucket.id}`))} />
           </div>
           <Contents bucket={bucket} change={change} />
         </>

@@ -3,6 +3,7 @@ import { defaultColours, type GraphicColours, readColours } from '../../../../sh
 import { post, remove } from '../../../shared/api.ts';
 import { attempt, note } from '../../../shared/notices.ts';
 import { useLoaded } from '../../../shared/useLoaded.ts';
+import { Delete } from '../../parts/Delete.tsx';
 import type { ColourSetting } from '../../state/look.ts';
 import { FiveColours } from './FiveColours.tsx';
 
@@ -76,9 +77,7 @@ export function Colours() {
             <button type="button" onClick={() => [setDraft(readColours(profile.colors)), setName(profile.name)]}>
               {profile.name}
             </button>
-            <button type="button" className="link" onClick={() => forget(profile.name)}>
-              Delete
-            </button>
+            <Delete remove={() => forget(profile.name)} />
           </li>
         ))}
       </ul>

@@ -2,6 +2,7 @@ import type { GraphicFont } from '../../../../shared/graphicPage.ts';
 import { post, upload } from '../../../shared/api.ts';
 import { attempt, note } from '../../../shared/notices.ts';
 import { useLoaded } from '../../../shared/useLoaded.ts';
+import { Delete } from '../../parts/Delete.tsx';
 import { FileButton } from '../../parts/FileButton.tsx';
 
 interface FontFile {
@@ -49,9 +50,7 @@ export function Fonts() {
             >
               {font.name}
             </button>
-            <button type="button" className="link" onClick={() => forget(font)}>
-              Delete
-            </button>
+            <Delete remove={() => forget(font)} />
           </li>
         ))}
       </ul>

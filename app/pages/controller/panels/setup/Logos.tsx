@@ -1,5 +1,6 @@
 import { post, upload } from '../../../shared/api.ts';
 import { attempt } from '../../../shared/notices.ts';
+import { Delete } from '../../parts/Delete.tsx';
 import { FileButton } from '../../parts/FileButton.tsx';
 import { desk } from '../../state/desk.ts';
 import { type LogoType, loadLook } from '../../state/look.ts';
@@ -28,11 +29,7 @@ function Logo({ type, title, url }: { type: LogoType; title: string; url: string
       <figcaption>
         <b>{title}</b>
         <FileButton label={url ? 'Replace' : 'Add a PNG'} accept=".png" choose={add} />
-        {url && (
-          <button type="button" className="link" onClick={forget}>
-            Delete
-          </button>
-        )}
+        {url && <Delete remove={forget} />}
       </figcaption>
     </figure>
   );

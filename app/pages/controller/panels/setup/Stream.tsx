@@ -3,6 +3,7 @@ import { isStreaming, type RtmpConfig, type RtmpProfileStore, type RtmpStatus } 
 import { desktop } from '../../../shared/desktop.ts';
 import { attempt } from '../../../shared/notices.ts';
 import { createStore } from '../../../shared/store.ts';
+import { Delete } from '../../parts/Delete.tsx';
 import { Segments } from '../../parts/FieldLine.tsx';
 import { TextField } from '../../parts/TextField.tsx';
 import { isHitched } from '../../state/devices/outputs.ts';
@@ -125,13 +126,7 @@ const KeptStreams = ({ store: { profiles, activeProfileId }, isLocked, change }:
           <small>{server}</small>
         </button>
         {profiles.length > 1 && !isLocked && (
-          <button
-            type="button"
-            className="link"
-            onClick={() => change('The stream was not deleted', () => desktop!.deleteRtmpProfile(id))}
-          >
-            Delete
-          </button>
+          <Delete remove={() => change('The stream was not deleted', () => desktop!.deleteRtmpProfile(id))} />
         )}
       </li>
     ))}
