@@ -10,11 +10,15 @@ interface Limits {
 
 /** Node's own default is four. */
 const THREADS = Number(process.env.UV_THREADPOOL_SIZE) || 4;
-/** Half of the threads can be held by names that no server answers for, so that an eighth is always free. */
+const OF_FOLDER = 2;
+/**
+ * Half of the threads can be held by names that no server answers for, so that an eighth is always free. Beside a folder
+ * that hangs, another one on its disk still has its turn.
+ */
 const SPARING: Limits = {
-  ofFolder: 2,
-  ofVolume: Math.max(2, Math.floor(THREADS / 8)),
-  ofAll: Math.max(2, Math.floor((THREADS * 3) / 8)),
+  ofFolder: OF_FOLDER,
+  ofVolume: Math.max(OF_FOLDER + 1, Math.floor(THREADS / 8)),
+  ofAll: Math.max(OF_FOLDER + 1, Math.floor((THREADS * 3) / 8)),
 };
 
 /**
