@@ -90,27 +90,48 @@ test('strangers may send little, whoever has an account as much as the system ne
   }
 });
 
+const LARGE = JSON.stringify({ f0: 'x'.repeat(20_000) });
+
+/** Sends half of something large. */
+async function begin(url: string, { headers }: TestAccount, type = 'application/json') {
+  const about = { 'Content-Type': type, 'Content-Length': LARGE.length, Expect: '100-continue' };
+  const begun = request(url, { method: 'POST', headers: { ...headers, ...about } });
+  begun.on('error', () => {}).write(LARGE.slice(0, 10_000));
+  await once(begun, 'continue');
+  return begun;
+}
+const beginFive = (...what: Parameters<typeof begin>) => Promise.all(Array.from({ length: 5 }, () => begin(...what)));
+
 test('an account that sends much at once waits for itself, and nobody else does', async () => {
   const bob = await registerAccount(server.url, 'bob@example.com');
-  const body = JSON.stringify({ f0: 'x'.repeat(20_000) });
-  const begin = ({ headers }: TestAccount) => {
-    const json = { 'Content-Type': 'application/json', 'Content-Length': body.length, Expect: '100-continue' };
-    const begun = request(`${server.url}/api/update`, { method: 'POST', headers: { ...headers, ...json } });
-    begun.on('error', () => {}).write(body.slice(0, 10_000));
-    return begun;
-  };
-  const half = Array.from({ length: 5 }, () => begin(ann));
-  await Promise.all(half.map((begun) => once(begun, 'continue')));
-  const next = begin(ann);
+  const half = await beginFive(`${server.url}/api/update`, ann);
+  const next = await begin(`${server.url}/api/update`, ann);
   let isAnswered = false;
   const answered = once(next, 'response').then(() => {
     isAnswered = true;
   });
-  next.end(body.slice(10_000));
-  assert.equal((await postJson(`${server.url}/api/update`, JSON.parse(body), bob.headers)).status, 200);
+  next.end(LARGE.slice(10_000));
+  assert.equal((await postJson(`${server.url}/api/update`, JSON.parse(LARGE), bob.headers)).status, 200);
   assert.equal(isAnswered, false);
   half.pop()!.destroy();
   await answered;
+  for (const begun of half) begun.destroy();
+});
+
+test('a graphic waits for no upload of its account, and on a desktop for nothing', async (t) => {
+  const desktop = await startTestServer({ desktop: true });
+  t.after(() => desktop.stop());
+  const eve = await registerAccount(desktop.url, 'eve@example.com');
+  const half = [
+    ...(await beginFive(`${server.url}/api/templates/upload`, ann, 'multipart/form-data; boundary=x')),
+    ...(await beginFive(`${desktop.url}/api/playlist/save`, eve)),
+  ];
+  assert.equal((await postJson(`${server.url}/api/update`, JSON.parse(LARGE), ann.headers)).status, 200);
+  assert.equal((await postJson(`${desktop.url}/api/update`, JSON.parse(LARGE), eve.headers)).status, 200);
+  assert.ok(
+    half.every(({ destroyed }) => !destroyed),
+    'nothing was given up before',
+  );
   for (const begun of half) begun.destroy();
 });
 

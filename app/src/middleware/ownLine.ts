@@ -1,16 +1,22 @@
 import type { Request, RequestHandler } from 'express';
+import { isDesktopRuntime } from '../config/index.ts';
 import { FairQueue } from '../utils/turns/FairQueue.ts';
 import { callerInTurn } from '../utils/web/countedAs.ts';
 import { type Passing, untilAnswered } from './strangersInLine.ts';
 
 const AT_ONCE = 5;
-const lines = new Map<string, FairQueue>();
+type Lines = Map<string, FairQueue>;
+/** A graphic waits for others on their way at most, and never for what is being worked at. */
+const [arriving, untilTheirAnswer]: [Lines, Lines] = [new Map(), new Map()];
 
 /**
- * Takes what an account sends into the memory, a few things at once: one account alone could fill it. The next ones wait
- * on their way, where they need none.
+ * Takes what an account sends into the memory, a few things at once: one account of the hosted service alone could fill
+ * it. The next ones wait on their way, where they need none.
  */
-export async function inOwnLine(request: Request, take: () => Promise<void>): Promise<void> {
+export const inOwnLine = (request: Request, take: () => Promise<void>) => inLineOf(arriving, request, take);
+
+async function inLineOf(lines: Lines, request: Request, take: () => Promise<void>): Promise<void> {
+  if (isDesktopRuntime()) return take();
   const caller = callerInTurn(request);
   const line = lines.get(caller) ?? new FairQueue({ atOnce: AT_ONCE, ofOne: 1, ofAll: Infinity });
   lines.set(caller, line);
@@ -28,7 +34,7 @@ const LONGEST_WORK_MS = 60_000;
 export function inOwnLineUntilAnswered(passing: Passing, take: () => Promise<void>): void {
   const [request, , next] = passing;
   const goOn = () => void take().then(() => next(), next);
-  void inOwnLine(request, () => untilAnswered(passing, goOn, LONGEST_WORK_MS));
+  void inLineOf(untilTheirAnswer, request, () => untilAnswered(passing, goOn, LONGEST_WORK_MS));
 }
 
 const LONGEST_SILENCE_MS = 60_000;
