@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import type { Request, Response } from 'express';
 import { actionOf, goingOut, itemOf, type OnAir, playsIn } from '../../shared/air.ts';
+import type { NdiVideoCommand } from '../../shared/media.ts';
 import { isNewsGraphic } from '../../shared/newsSuitePalette.ts';
 import type { GraphicCommand } from '../../shared/protocol.ts';
 import { COMMAND_HEADER } from '../../shared/show.ts';
@@ -100,16 +101,18 @@ function playerOf(server: ServerContext) {
     const hearer = actionOf(command) ? desktopWork : shows;
     const target = targetOf(body.renderTarget);
     if (target) for (const room of programmes) hearer.hear(room, command, target, by, sender?.id);
-    if (sender && command.ndiVideo && command.hold && playsToEnd(command.ndiVideo)) void measure(command, sender.id);
+    const clip = command.ndiVideo;
+    if (sender && clip && command.hold && playsToEnd(clip)) {
+      const measuring = secondsOf(clip, sender.id).catch(() => undefined); // its pages say what is wrong
+      void shows.measured(userRoom(sender.id), itemOf(command), measuring);
+    }
     return !(body.broadcast && requestedToken(body)) || programmes.length > 1;
   }
 
   /** Its row knows how long its file was when somebody last looked. */
-  async function measure(command: GraphicCommand, account: number): Promise<void> {
-    const source = sources.getConnection(Number(command.ndiVideo!.connectionId));
-    if (source?.user_id !== account) return;
-    const seconds = await secondsToEnd(source, command.ndiVideo!).catch(() => undefined); // its pages say what is wrong
-    if (seconds) shows.measured(userRoom(account), itemOf(command), seconds);
+  async function secondsOf(clip: NdiVideoCommand, account: number): Promise<number | undefined> {
+    const source = sources.getConnection(Number(clip.connectionId));
+    return source?.user_id === account ? secondsToEnd(source, clip) : undefined;
   }
 
   /** Whoever changes a graphic or takes something out need only name it: what it is, the show knows. */

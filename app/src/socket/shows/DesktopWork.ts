@@ -86,6 +86,7 @@ export class DesktopWork {
     const isAsked = this.shows.of(room).desktop?.asked.includes(row) ?? false;
     clearTimeout(this.waiting.get(row));
     this.waiting.delete(row);
+    this.again.delete(row);
     if (isAsked) this.change(room, ({ asked }) => ({ asked: asked.filter((other) => other !== row) }));
     return isAsked;
   }
@@ -93,9 +94,7 @@ export class DesktopWork {
   /** What came of a row. A page that hasn't come by then never will; one that is seen stays, whatever it was to change. */
   tell(room: string, row: string, outcome: Omit<Outcome, 'at'>, isOff = this.isLoading(room, row)): void {
     const { desktop } = this.shows.of(room);
-    if (outcome.state !== 'building') this.underWay.delete(row);
-    const until = this.again.get(row);
-    this.again.delete(row);
+    const until = outcome.state === 'building' ? undefined : this.end(row);
     if (!desktop) return;
     const outcomes = { ...desktop.outcomes, [row]: { ...outcome, at: now() } };
     this.shows.change(
@@ -103,7 +102,15 @@ export class DesktopWork {
       ({ air }) => ({ desktop: { ...desktop, outcomes }, ...(isOff && { air: without(air, row, OUTPUTS) }) }),
       { unseen: this.isLoading(room, row) ? row : undefined },
     );
-    if (until !== undefined && outcome.state !== 'building') this.askAgain(room, row, until - now());
+    if (until !== undefined) this.askAgain(room, row, until - now());
+  }
+
+  /** Its window is done with a cut. Gives until when that may begin once more, where somebody asked for it. */
+  private end(row: string): number | undefined {
+    const until = this.again.get(row);
+    this.again.delete(row);
+    this.underWay.delete(row);
+    return until;
   }
 
   private askAgain(room: string, row: string, patience: number): void {

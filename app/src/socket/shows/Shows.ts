@@ -123,12 +123,19 @@ export class Shows {
     }));
   }
 
-  /** A clip on air turns out to be that long. */
-  measured(room: string, key: string, seconds: number): void {
+  /** A clip on air turns out to be so long, unless it was played anew meanwhile: then it may be another one. */
+  async measured(room: string, key: string, measuring: Promise<number | undefined>): Promise<void> {
+    const playedAt = this.playedAt(room, key);
+    const hold = await measuring;
     const item = this.of(room).air.get(key);
-    if (!item?.command.ndiVideo || item.command.hold === seconds) return;
-    const known = { ...item, command: { ...item.command, hold: seconds } };
+    if (!item || !hold || item.command.hold === hold || this.playedAt(room, key) !== playedAt) return;
+    const known = { ...item, command: { ...item.command, hold } };
     this.change(room, ({ air }) => ({ air: new Map(air).set(key, known) }));
+  }
+
+  private playedAt(room: string, key: string): number | undefined {
+    const item = this.of(room).air.get(key);
+    return item?.toldAt ?? item?.since;
   }
 
   /** Takes out what one of a team's members has on air there. */

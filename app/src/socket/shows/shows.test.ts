@@ -436,6 +436,21 @@ describe('a web page', () => {
   });
 });
 
+it('a clip stays as long as its file is, and no other that was played in its place meanwhile', async () => {
+  const { shows, pages, connect } = startShows();
+  const { page } = connect();
+  const hold = () => shows.of(ROOM).air.get('c')!.command.hold;
+  shows.hear(ROOM, clip('c'), 1);
+  const before = shows.measured(ROOM, 'c', setTimeout(20, 5));
+  shows.hear(ROOM, clip('c', { path: 'b.mp4' }), 1);
+  const next = shows.measured(ROOM, 'c', Promise.resolve(20));
+  pages.began(page, { itemId: 'c', now: 0, since: 1000, trimStart: 0 });
+  await next;
+  assert.equal(hold(), 20, 'also when it had just begun');
+  await before;
+  assert.equal(hold(), 20);
+});
+
 describe('a cut', () => {
   const cut = (itemId: string): GraphicCommand => ({
     itemId,
@@ -468,12 +483,14 @@ describe('a cut', () => {
       work.hear(ROOM, cut(row), 1);
       assert.ok(work.take(ROOM, row));
     }
-    work.hear(ROOM, cut('1'), 1);
+    for (const row of ['1', '2']) work.hear(ROOM, cut(row), 1);
+    work.hear(ROOM, { ...cut('2'), animation: 'animate-out' }, 1);
+    work.tell(ROOM, '1', { state: 'building' });
     for (const row of ['1', '2']) work.tell(ROOM, row, { state: 'sent' });
     assert.deepEqual(
       [work.take(ROOM, '1'), work.take(ROOM, '2')],
       [true, false],
-      'it was pressed again after the other',
+      'both were pressed again after the other, and one was taken back',
     );
     work.tell(ROOM, '1', { state: 'sent' });
     work.hear(ROOM, cut('1'), 1);
