@@ -75,6 +75,11 @@ test('an account has one room for all that it keeps, and who fills his still pla
   await ask(`POST /api/teams/switch/${team.id}`, ann.headers);
   assert.equal((await ask('POST /api/templates/delete', ann.headers, { name: 'Huge' }))[0], 200);
   assert.deepEqual(await statuses(), Array(6).fill(200));
+
+  truncateSync(inData('Fonts', `user_${ann.id}`, 'Own.ttf'), 2 * 1024 ** 3);
+  assert.equal(await bringTemplate(ann, 'next'), 413);
+  assert.equal((await ask('POST /api/fonts/delete', ann.headers, { name: 'Own' }))[0], 200);
+  assert.equal((await save(ann, 'next'))[0], 200);
 });
 
 test('what a deleted team or account brought along is deleted with it, also after a start', async () => {

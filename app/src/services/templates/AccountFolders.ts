@@ -10,7 +10,7 @@ import { messageOf, refusal } from '../../utils/errors.ts';
 import { type FolderRoots, foldersOf, type Keeper, keeperNamed } from '../../utils/files/accountFolders.ts';
 import { entriesOf } from '../../utils/files/filesBelow.ts';
 import { setAside } from '../../utils/files/onDisk.ts';
-import { sizeBelow, storeInRoom } from '../../utils/files/storageRoom.ts';
+import { countBelow, storeInRoom } from '../../utils/files/storageRoom.ts';
 
 /** The folders of what accounts and teams bring along: they grow within their owner's room, and go with who had them. */
 export class AccountFolders {
@@ -29,12 +29,12 @@ export class AccountFolders {
     if (isDesktopRuntime() || !keeper) return store();
     const folders = this.room.foldersOf(keeper);
     const taken = async () => {
-      for (const each of folders) await sizeBelow(each);
+      for (const each of folders) await countBelow(each);
       return this.room.keptBy(keeper);
     };
     return storeInRoom({ place: folders[0]!, taken, coming }, async () => {
       const result = await store();
-      await sizeBelow(folder);
+      await countBelow(folder);
       if (!this.room.isGone(keeper)) return result;
       await this.remove(keeper);
       throw refusal('teamId' in keeper ? 'This team was deleted' : 'This account was deleted', 404);
@@ -45,6 +45,11 @@ export class AccountFolders {
   beginEmpty(keeper: Keeper): void {
     if (hasNoAdministrator()) return;
     for (const folder of foldersOf(keeper, this.roots)) if (existsSync(folder)) setAside(folder);
+  }
+
+  /** Something was deleted there: its owner has the room at once. */
+  async shrunk(folder: string): Promise<void> {
+    if (!isDesktopRuntime()) await countBelow(folder);
   }
 
   async remove(keeper: Keeper): Promise<void> {

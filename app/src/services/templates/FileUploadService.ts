@@ -103,7 +103,7 @@ export class FileUploadService {
     const scopeFolder = join(this.paths.userTemplates, scopeId);
     const template = findCustomTemplate(scopeFolder, templateName);
     await removeTemplate(scopeFolder, template);
-    await sizeBelow(scopeFolder);
+    await this.folders.shrunk(scopeFolder);
     return template.name;
   }
 
@@ -128,8 +128,10 @@ export class FileUploadService {
     return listFonts(this.fontFolder(userId));
   }
 
-  deleteFont(userId: number, font: Partial<FontEntry>): Promise<void> {
-    return deleteFont(this.fontFolder(userId), font);
+  async deleteFont(userId: number, font: Partial<FontEntry>): Promise<void> {
+    const folder = this.fontFolder(userId);
+    await deleteFont(folder, font);
+    await this.folders.shrunk(folder);
   }
 
   async saveLogo(userId: number, type: unknown, data: Buffer): Promise<string> {

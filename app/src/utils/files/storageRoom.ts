@@ -23,15 +23,19 @@ export async function sizeBelow(folder: string): Promise<number> {
   const files = await filesBelow(folder, () => false);
   let size = 0;
   for (const file of files) size += Math.max(LEAST_BYTES, (await stat(file).catch(() => null))?.size ?? 0);
-  sizes.set(folder, size);
   return size;
+}
+
+/** For `lastSizeBelow`. */
+export async function countBelow(folder: string): Promise<void> {
+  sizes.set(folder, await sizeBelow(folder));
 }
 
 /** For whoever can't wait for a walk through it. One that nobody has looked into yet counts from the next time. */
 export function lastSizeBelow(folder: string): number {
   if (!sizes.has(folder)) {
     sizes.set(folder, 0);
-    sizeBelow(folder).catch(() => sizes.delete(folder));
+    countBelow(folder).catch(() => sizes.delete(folder));
   }
   return sizes.get(folder)!;
 }
