@@ -22,6 +22,8 @@ export interface OnAir {
   standsFor?: string;
 }
 
+export const toldAtOf = ({ since, toldAt = since }: OnAir): number => toldAt;
+
 /** Everything on air by item id, in the order it went on. */
 export type Air = ReadonlyMap<string, OnAir>;
 

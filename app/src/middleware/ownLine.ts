@@ -21,7 +21,7 @@ async function inLineOf(lines: Lines, request: Request, take: () => Promise<void
   const line = lines.get(caller) ?? new FairQueue({ atOnce: AT_ONCE, ofOne: 1, ofAll: Infinity });
   lines.set(caller, line);
   try {
-    await line.run(crypto.randomUUID(), take);
+    await line.run(crypto.randomUUID(), take); // things of one name would come one after the other
   } finally {
     if (line.all === 0) lines.delete(caller);
   }

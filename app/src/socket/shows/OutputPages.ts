@@ -9,6 +9,7 @@ import {
   type Output,
   stopCommand,
   targetOf,
+  toldAtOf,
   without,
 } from '../../../shared/air.ts';
 import { countedInFile } from '../../../shared/clipCommands.ts';
@@ -93,11 +94,11 @@ export class OutputPages {
 
   /** A clip begins anew on all pages of its output, so only the one that counts is asked. */
   private bringClip(page: HubSocket, room: string, item: OnAir): void {
-    const { command, since, toldAt = since } = item;
+    const { command } = item;
     const { itemId } = command;
     const output = page.data.output!;
     page.data.broughtBack ??= new Set();
-    if (toldAt > page.data.connectedAt || page.data.broughtBack.has(itemId)) return;
+    if (toldAtOf(item) > page.data.connectedAt || page.data.broughtBack.has(itemId)) return;
     page.data.broughtBack.add(itemId);
     const { staying } = this.shows.of(room);
     // What it was to replace has gone with the page before, and would still be heard.
@@ -117,8 +118,8 @@ export class OutputPages {
     const isFurther = trimStart - (countedInFile(item.command.ndiVideo).trimStart ?? 0);
     const begun = since + (now() - theirs) - isFurther * 1000;
     if (!(begun > item.since + LATE_MS)) return;
-    const { toldAt = item.since } = item;
-    this.shows.change(room, ({ air }) => ({ air: new Map(air).set(itemId, { ...item, since: begun, toldAt }) }));
+    const known = { ...item, since: begun, toldAt: toldAtOf(item) };
+    this.shows.change(room, ({ air }) => ({ air: new Map(air).set(itemId, known) }));
   }
 
   /** A clip came to its end, or something could not be shown. */
@@ -132,7 +133,7 @@ export class OutputPages {
     if (!item?.outputs.some((output) => outputs.includes(output))) return;
     const { ndiVideo } = item.command;
     // Of several pages that show a clip, the last may tell its end when it is played again already.
-    if (ndiVideo && now() - ago < (item.toldAt ?? item.since) - LATE_MS) return;
+    if (ndiVideo && now() - ago < toldAtOf(item) - LATE_MS) return;
     const isOver = ndiVideo && now() > (endOf(item) ?? item.since) - NEARLY_MS;
     if (!isOver) {
       page.data.failed ??= new WeakSet();

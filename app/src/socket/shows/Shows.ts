@@ -16,6 +16,7 @@ import {
   staysHere,
   stopCommand,
   targetOf,
+  toldAtOf,
   withoutReplaced,
 } from '../../../shared/air.ts';
 import { clipsMeant } from '../../../shared/clipCommands.ts';
@@ -125,17 +126,13 @@ export class Shows {
 
   /** A clip on air turns out to be so long, unless it was played anew meanwhile: then it may be another one. */
   async measured(room: string, key: string, measuring: Promise<number | undefined>): Promise<void> {
-    const playedAt = this.playedAt(room, key);
+    const before = this.of(room).air.get(key);
     const hold = await measuring;
     const item = this.of(room).air.get(key);
-    if (!item || !hold || item.command.hold === hold || this.playedAt(room, key) !== playedAt) return;
+    if (!before || !item || toldAtOf(item) !== toldAtOf(before)) return;
+    if (!hold || hold === item.command.hold) return;
     const known = { ...item, command: { ...item.command, hold } };
     this.change(room, ({ air }) => ({ air: new Map(air).set(key, known) }));
-  }
-
-  private playedAt(room: string, key: string): number | undefined {
-    const item = this.of(room).air.get(key);
-    return item?.toldAt ?? item?.since;
   }
 
   /** Takes out what one of a team's members has on air there. */

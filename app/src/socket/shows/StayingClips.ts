@@ -7,6 +7,7 @@ import {
   type OnAir,
   type Output,
   playsIn,
+  toldAtOf,
 } from '../../../shared/air.ts';
 import { clipsMeant } from '../../../shared/clipCommands.ts';
 import { isStill, type NdiVideoCommand } from '../../../shared/media.ts';
@@ -69,7 +70,7 @@ export class StayingClips {
 function putBack(air: Air, key: string, item: OnAir): Air {
   const there = air.get(key);
   if (there) return new Map(air).set(key, { ...there, outputs: alsoOn(item.outputs, there) });
-  const isLater = ([, { since, toldAt = since }]: [string, OnAir]) => toldAt > (item.toldAt ?? item.since);
+  const isLater = ([, other]: [string, OnAir]) => toldAtOf(other) > toldAtOf(item);
   const earlier = [...air].filter((other) => !isLater(other));
   return new Map([...earlier, [key, item], ...[...air].filter(isLater)]);
 }
