@@ -134,9 +134,11 @@ test('with what opens an output somebody hears its programme, and steers and lea
   await ask(server.url, 'POST /api/message/team', ann.headers, { teamId: team.id, text: 'Among ourselves' });
   await written;
   for (const event of ['clear:all', 'render:reload', 'colors:change', 'broadcast:status']) output.emit(event, {});
-  const shown = { command: { itemId: 'forged', template: 'RU3/RU3.html' }, since: 0 };
-  output.emit('air:shown', { itemId: 'air', output: 1, now: 1, graphics: [shown] });
-  await output.emitWithAck('display:clock');
+  const shown = { command: { itemId: 'forged', template: 'RU3/RU3.html', hold: 1 }, since: 0 };
+  // What it tells of was never on air, and its time would be over.
+  const takenOut = new Promise((done) => output.once('update:render1', done));
+  output.emit('air:shown', { itemId: 'air', output: 1, now: 2000, graphics: [shown] });
+  await takenOut;
   assert.deepEqual((await controller.emitWithAck('show:join')).items, []);
   const font = new Promise((done) => output.once('font:change', done));
   await ask(server.url, 'POST /api/settings/font', ann.headers, { font: { family: 'Inter' } });
@@ -144,7 +146,6 @@ test('with what opens an output somebody hears its programme, and steers and lea
   const update = new Promise((done) => output.once('update', done));
   await play({ itemId: 'bug', template: 'Bug/bug.html' });
   await update;
-  // First that what it told of is not on air.
   assert.deepEqual([heard, steered.includes('clear:all')], [['update:render1', 'font:change', 'update'], false]);
   for (const page of [output, other, controller]) page.disconnect();
 });
