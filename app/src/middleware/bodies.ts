@@ -5,6 +5,7 @@ import { FairQueue } from '../utils/turns/FairQueue.ts';
 import { inTurn } from '../utils/turns/inTurn.ts';
 import { takeTurn } from '../utils/turns/takeTurn.ts';
 import { callerInTurn, countedAs } from '../utils/web/countedAs.ts';
+import { inOnePiece } from '../utils/web/inOnePiece.ts';
 import { parseLongJson } from '../utils/web/parseLongJson.ts';
 import { inOwnLine, inOwnLineUntilAnswered, takeWith, unlessSilent } from './ownLine.ts';
 import { readInLine } from './strangersInLine.ts';
@@ -43,10 +44,15 @@ const largeOnes = new FairQueue({ atOnce: 4, ofOne: 10, ofAll: 100 });
 
 export const readBody: RequestHandler = (...passing) => {
   const [request, response, next] = passing;
-  const { read } = limitsOf(request);
+  const { read, bytes } = limitsOf(request);
   if (isSmall(request)) read(...passing);
   else if (request.isKnown) {
-    const take = () => takeWith(read, passing).then(() => parseBodyOf(request));
+    const take = async () => {
+      if (comesAsAnnounced(request, bytes)) {
+        request.body = await unlessSilent(request, inOnePiece(request, Number(request.headers['content-length'])));
+      } else await takeWith(read, passing);
+      await parseBodyOf(request);
+    };
     inOwnLine(request, take).then(() => next(), next);
   } else {
     readInLine(largeOnes, passing, (done) =>
@@ -61,22 +67,22 @@ export const readBody: RequestHandler = (...passing) => {
 /** A JSON body that a thread will read stays in the pieces it came in: to join megabytes takes the loop from the outputs. */
 export const keepPieces: RequestHandler = (...passing) => {
   const [request, response, next] = passing;
-  const inOnePiece = (error?: unknown) => {
+  const asOnePiece = (error?: unknown) => {
     if (Buffer.isBuffer(request.body)) request.body = [request.body];
     next(error);
   };
-  if (!request.isKnown) readBody(request, response, inOnePiece);
-  else if (comesAsAnnounced(request)) {
+  if (!request.isKnown) readBody(request, response, asOnePiece);
+  else if (comesAsAnnounced(request, FOR_ACCOUNTS.bytes)) {
     inOwnLineUntilAnswered(passing, async () => {
       request.body = await unlessSilent(request, request.toArray());
     });
-  } else inOwnLine(request, () => takeWith(FOR_ACCOUNTS.read, passing)).then(() => inOnePiece(), inOnePiece);
+  } else inOwnLine(request, () => takeWith(FOR_ACCOUNTS.read, passing)).then(() => asOnePiece(), asOnePiece);
 };
 
 /** Packed ones, and those of unknown length, need somebody who watches how large they get. */
-function comesAsAnnounced(request: Request): boolean {
+function comesAsAnnounced(request: Request, most: number): boolean {
   const { 'content-length': length, 'content-encoding': packing } = request.headers;
-  return Boolean(request.is(JSON_TYPE)) && !packing && Number(length) <= FOR_ACCOUNTS.bytes;
+  return Boolean(request.is(JSON_TYPE)) && !packing && Number(length) <= most;
 }
 
 /** Everything that a stranger's request costs comes after this, in small portions. */

@@ -4,10 +4,11 @@ import { chmod, mkdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Request, RequestHandler } from 'express';
-import multer from 'multer';
+import multer, { type StorageEngine } from 'multer';
 import { codeOf, messageOf, refusal } from '../utils/errors.ts';
 import { removeAbandoned } from '../utils/files/onDisk.ts';
 import { FairQueue } from '../utils/turns/FairQueue.ts';
+import { inOnePiece } from '../utils/web/inOnePiece.ts';
 import { inOwnLineUntilAnswered, takeWith } from './ownLine.ts';
 import { readInLine } from './strangersInLine.ts';
 
@@ -33,9 +34,21 @@ function readingForm(read: RequestHandler): RequestHandler {
     });
 }
 
+const inMemory = (most: number): StorageEngine => ({
+  _handleFile({ headers }, { stream }, done) {
+    const announced = Number(headers['content-length']) || most;
+    inOnePiece(stream, Math.min(announced, most)).then((buffer) => done(null, { buffer, size: buffer.length }), done);
+  },
+  _removeFile: (_request, _file, done) => done(null),
+});
+
 /** One small file, kept in memory, and the few words that go with it. */
 const smallFile = (fileSize: number) =>
-  multer({ limits: { fileSize, files: 1, fields: 10, fieldSize: 10_000 }, defParamCharset: 'utf8' });
+  multer({
+    storage: inMemory(fileSize),
+    limits: { fileSize, files: 1, fields: 10, fieldSize: 10_000 },
+    defParamCharset: 'utf8',
+  });
 /** Template packages are the largest. */
 const ofAccounts = smallFile(50 * MIB);
 const ofGuests = smallFile(5 * MIB);
