@@ -12,7 +12,7 @@ interface Picture {
 /** Shows the web page that the operator has put on this output. Only pages of the desktop itself are given one. */
 export async function showWebPage(graphics: HTMLElement, output: number): Promise<void> {
   const canvas = document.createElement('canvas');
-  const painting = canvas.getContext('2d')!;
+  const painting = canvas.getContext('bitmaprenderer')!;
   for (;;) {
     const answer = await fetch(`/api/action-browser/stream/${output}`).catch(() => null);
     if (answer && !answer.ok) return;
@@ -23,9 +23,9 @@ export async function showWebPage(graphics: HTMLElement, output: number): Promis
           continue;
         }
         const bitmap = await createImageBitmap(new Blob([jpeg]));
-        Object.assign(canvas, { width: bitmap.width, height: bitmap.height });
-        painting.drawImage(bitmap, 0, 0);
-        bitmap.close();
+        if (canvas.width !== bitmap.width) canvas.width = bitmap.width;
+        if (canvas.height !== bitmap.height) canvas.height = bitmap.height;
+        painting.transferFromImageBitmap(bitmap);
         place(canvas, graphics, priority);
       }
     } catch {

@@ -123,11 +123,18 @@ export class Clips {
       if (!this.address.ndi) this.listeners.onMissed();
       return true;
     }
+    if (this.isCovered(layer)) layer.element.style.visibility = 'hidden'; // two films would cost twice the work
     await layer.fadeOut(ms);
     if (!this.isHere(layer)) return true;
     this.layers.delete(itemId);
     this.endHitch(itemId);
     return true;
+  }
+
+  /** Nothing is seen of it below a later one. */
+  private isCovered(layer: Layer): boolean {
+    const layers = [...this.layers.values()];
+    return layers.slice(layers.indexOf(layer) + 1).some((later) => later instanceof VideoLayer && later.fillsPicture);
   }
 
   /** The engine takes it away: of what it did by itself controllers hear from this page. */

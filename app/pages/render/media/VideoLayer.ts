@@ -13,6 +13,8 @@ const SYNC_REPORT_SECONDS = 1;
 /** No first picture stands for longer. */
 const STANDING_MS = 1000;
 
+const PICTURE = { width: 1920, height: 1080 };
+
 /** A late or doubled frame doesn't count in it. */
 const middleOf = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
 
@@ -121,6 +123,12 @@ export class VideoLayer implements Layer {
   setSound(on: boolean): void {
     letHear(this.element, on);
     this.element.volume = 1;
+  }
+
+  get fillsPicture(): boolean {
+    const { videoWidth, videoHeight, classList } = this.element;
+    const isWhole = videoWidth * PICTURE.height === videoHeight * PICTURE.width && !classList.contains('waiting');
+    return isWhole && !this.command.preserveAlpha && !this.isLeaving;
   }
 
   get isLeaving(): boolean {

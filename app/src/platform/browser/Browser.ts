@@ -4,6 +4,7 @@ import { mkdir } from 'node:fs/promises';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
 import { memoryFolder, SHARED_MEMORY } from '../../utils/files/memoryFolder.ts';
+import { giveWay } from '../giveWay.ts';
 import type { Worker } from '../ProcessMeter.ts';
 import { DevTools, type DevToolsSession } from './DevTools.ts';
 import { findBrowser } from './findBrowser.ts';
@@ -77,6 +78,8 @@ export interface BrowserOptions {
   headless: boolean;
   /** Its pages come to viewers. */
   isForViewers?: boolean;
+  /** How far it steps back for what can't wait; not at all, unless told. */
+  stepsBack?: number;
   switches?: string[];
 }
 
@@ -128,7 +131,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
   }
 
   static async launch(options: BrowserOptions): Promise<Browser> {
-    const { desktop, profile: kept, headless, isForViewers = false, switches = [] } = options;
+    const { desktop, profile: kept, headless, isForViewers = false, stepsBack = 0, switches = [] } = options;
     const program = findBrowser();
     if (!program)
       throw new Error('No Chromium, Chrome, Edge or Brave found. Install one, or name it in TORVA_BROWSER.');
@@ -143,7 +146,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
     if (memoryFolder() !== SHARED_MEMORY) all.push('--disable-dev-shm-usage');
     if (headless) all.push('--headless=new', '--hide-scrollbars');
     if (process.getuid?.() === 0) all.push('--no-sandbox', '--test-type'); // no sandbox for root, and no word about it
-    const browser = new Browser(await start(program, all, temporary), profile, temporary);
+    const browser = new Browser(await start(program, all, { temporary, stepsBack }), profile, temporary);
     const late = setTimeout(() => browser.kill(), LAUNCH_MS);
     await browser.session
       .send('Target.setDiscoverTargets', { discover: true })
@@ -218,7 +221,11 @@ export class Browser extends EventEmitter<BrowserEvents> {
 }
 
 /** In a group of its own: Ctrl-C in the terminal must not take the browser away before the shell has closed. */
-async function start(program: string, switches: string[], temporary: string): Promise<ChildProcess> {
+async function start(
+  program: string,
+  switches: string[],
+  { temporary, stepsBack }: { temporary: string; stepsBack: number },
+): Promise<ChildProcess> {
   const options: SpawnOptions = { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: true };
   // Elsewhere the path would be too long for the browser's sockets.
   if (process.platform === 'linux') options.env = { ...process.env, TMPDIR: temporary };
@@ -226,6 +233,7 @@ async function start(program: string, switches: string[], temporary: string): Pr
     process.platform === 'win32'
       ? spawn(program, switches, options)
       : spawn('sh', ['-c', RUN_AND_CLEAR, temporary, program, ...switches], options);
+  if (child.pid && stepsBack > 0) giveWay(child.pid, stepsBack);
   await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject));
   return child;
 }

@@ -1,6 +1,7 @@
 import { type Attached, Browser, refuse } from '../browser/Browser.ts';
 import { Loudspeaker } from '../browser/Loudspeaker.ts';
 import type { GuestBrowser, GuestPage, GuestPageOptions } from '../DesktopPlatform.ts';
+import { STEPS_BACK } from '../giveWay.ts';
 import { behindProxy, type MayConnect, openGuestProxy } from './GuestProxy.ts';
 import { WebPage } from './WebPage.ts';
 
@@ -69,7 +70,13 @@ export class WebBrowser implements GuestBrowser {
 
   private async start(): Promise<Browser> {
     const proxy = await openGuestProxy(this.mayConnect);
-    const options = { desktop: this.name, headless: true, isForViewers: true, switches: behindProxy(proxy.port) };
+    const options = {
+      desktop: this.name,
+      headless: true,
+      isForViewers: true,
+      stepsBack: STEPS_BACK.far,
+      switches: behindProxy(proxy.port),
+    };
     const browser = await Browser.launch(options).catch((error) => {
       proxy.close();
       throw error;

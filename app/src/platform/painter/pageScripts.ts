@@ -149,7 +149,9 @@ async function draw(image) {
     ink.drawElementImage(image, 0, -top);
     const frame = new VideoFrame(surface, { timestamp: 0 });
     const target = picture.subarray(top * ${width * 4}, (top + rows) * ${width * 4});
-    await frame.copyTo(target, { format: 'BGRA', rect: { x: 0, y: 0, width: ${width}, height: rows } });
+    // Named, its own order of colours would be converted too, in another thread that a busy computer lets wait.
+    const format = frame.format === 'BGRA' ? undefined : 'BGRA';
+    await frame.copyTo(target, { format, rect: { x: 0, y: 0, width: ${width}, height: rows } });
     frame.close();
   }
   image.close();
