@@ -2,11 +2,12 @@ import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { getPriority } from 'node:os';
+import { constants, getPriority } from 'node:os';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import { giveWay, STEPS_BACK } from './giveWay.ts';
+import { giveWay } from './giveWay.ts';
 
+const STEPS = constants.priority.PRIORITY_BELOW_NORMAL;
 const SHARES = '/proc/self/autogroup';
 
 test('a session steps back as a whole, also for others that ask for nothing', {
@@ -14,8 +15,8 @@ test('a session steps back as a whole, also for others that ask for nothing', {
 }, async (t) => {
   const session = spawn('sleep', ['60'], { detached: true, stdio: 'ignore' });
   t.after(() => session.kill());
-  giveWay(session.pid!, STEPS_BACK.far);
-  assert.equal(getPriority(session.pid!), STEPS_BACK.far);
+  giveWay(session.pid!);
+  assert.equal(getPriority(session.pid!), STEPS);
   const share = () => readFile(`/proc/${session.pid}/autogroup`, 'utf8');
-  while (!(await share()).includes(`nice ${STEPS_BACK.far}`)) await pause(20);
+  while (!(await share()).includes(`nice ${STEPS}`)) await pause(20);
 });

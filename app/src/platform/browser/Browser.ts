@@ -78,8 +78,8 @@ export interface BrowserOptions {
   headless: boolean;
   /** Its pages come to viewers. */
   isForViewers?: boolean;
-  /** How far it steps back for what can't wait; not at all, unless told. */
-  stepsBack?: number;
+  /** It steps back for the outputs when the processor has too much to do. */
+  givesWay?: boolean;
   switches?: string[];
 }
 
@@ -131,7 +131,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
   }
 
   static async launch(options: BrowserOptions): Promise<Browser> {
-    const { desktop, profile: kept, headless, isForViewers = false, stepsBack = 0, switches = [] } = options;
+    const { desktop, profile: kept, headless, isForViewers = false, givesWay = false, switches = [] } = options;
     const program = findBrowser();
     if (!program)
       throw new Error('No Chromium, Chrome, Edge or Brave found. Install one, or name it in TORVA_BROWSER.');
@@ -146,7 +146,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
     if (memoryFolder() !== SHARED_MEMORY) all.push('--disable-dev-shm-usage');
     if (headless) all.push('--headless=new', '--hide-scrollbars');
     if (process.getuid?.() === 0) all.push('--no-sandbox', '--test-type'); // no sandbox for root, and no word about it
-    const browser = new Browser(await start(program, all, { temporary, stepsBack }), profile, temporary);
+    const browser = new Browser(await start(program, all, { temporary, givesWay }), profile, temporary);
     const late = setTimeout(() => browser.kill(), LAUNCH_MS);
     await browser.session
       .send('Target.setDiscoverTargets', { discover: true })
@@ -224,7 +224,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
 async function start(
   program: string,
   switches: string[],
-  { temporary, stepsBack }: { temporary: string; stepsBack: number },
+  { temporary, givesWay }: { temporary: string; givesWay: boolean },
 ): Promise<ChildProcess> {
   const options: SpawnOptions = { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: true };
   // Elsewhere the path would be too long for the browser's sockets.
@@ -233,7 +233,7 @@ async function start(
     process.platform === 'win32'
       ? spawn(program, switches, options)
       : spawn('sh', ['-c', RUN_AND_CLEAR, temporary, program, ...switches], options);
-  if (child.pid && stepsBack > 0) giveWay(child.pid, stepsBack);
+  if (child.pid && givesWay) giveWay(child.pid);
   await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject));
   return child;
 }

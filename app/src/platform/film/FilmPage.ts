@@ -1,7 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { type Attached, Browser } from '../browser/Browser.ts';
 import { PageContent } from '../browser/PageContent.ts';
-import { STEPS_BACK } from '../giveWay.ts';
 import { behindProxy, type MayConnect, openGuestProxy } from '../guest/GuestProxy.ts';
 import { openPainter } from '../painter/openPainter.ts';
 import { PAINTER_SWITCHES } from '../painter/PainterBrowser.ts';
@@ -37,13 +36,7 @@ export class FilmPage {
     const proxy = options.mayConnect && (await openGuestProxy(options.mayConnect));
     const way = proxy ? behindProxy(proxy.port) : [];
     const switches = [...PAINTER_SWITCHES, '--mute-audio', ...way, ...options.switches];
-    const browser = await Browser.launch({
-      desktop: options.name,
-      headless: true,
-      isForViewers: true,
-      stepsBack: STEPS_BACK.behindAll,
-      switches,
-    });
+    const browser = await Browser.launch({ desktop: options.name, headless: true, isForViewers: true, switches });
     browser.once('exit', () => proxy?.close());
     try {
       await browser.session.send('Browser.grantPermissions', { permissions: [] });

@@ -1,7 +1,6 @@
 import { type Attached, Browser, refuse } from '../browser/Browser.ts';
 import { Loudspeaker } from '../browser/Loudspeaker.ts';
 import type { GuestBrowser, GuestPage, GuestPageOptions } from '../DesktopPlatform.ts';
-import { STEPS_BACK } from '../giveWay.ts';
 import { behindProxy, type MayConnect, openGuestProxy } from './GuestProxy.ts';
 import { WebPage } from './WebPage.ts';
 
@@ -74,7 +73,7 @@ export class WebBrowser implements GuestBrowser {
       desktop: this.name,
       headless: true,
       isForViewers: true,
-      stepsBack: STEPS_BACK.far,
+      givesWay: true,
       switches: behindProxy(proxy.port),
     };
     const browser = await Browser.launch(options).catch((error) => {

@@ -4,7 +4,6 @@ import type { Protocol } from 'devtools-protocol';
 import { type Attached, Browser } from '../browser/Browser.ts';
 import type { DevToolsSession } from '../browser/DevTools.ts';
 import { openExtension } from '../browser/extension.ts';
-import { STEPS_BACK } from '../giveWay.ts';
 import type { Worker } from '../ProcessMeter.ts';
 import { removeAbandonedLock } from './profileLock.ts';
 
@@ -119,13 +118,7 @@ export class WindowBrowser {
   private async launch(): Promise<Browser> {
     const { desktop, profile, headless } = this.options;
     await removeAbandonedLock(profile);
-    const browser = await Browser.launch({
-      desktop,
-      profile,
-      headless,
-      stepsBack: STEPS_BACK.aLittle,
-      switches: QUIET,
-    });
+    const browser = await Browser.launch({ desktop, profile, headless, switches: QUIET });
     try {
       await this.prepare(browser);
     } catch (error) {

@@ -1,11 +1,11 @@
+import { constants, setPriority } from 'node:os';
 import { openParentChannel } from '../../ndi/helperChannel.ts';
-import { giveWay, STEPS_BACK } from '../../platform/giveWay.ts';
 import { toldOf } from '../../utils/errors.ts';
 import { exportGraphic } from './exportGraphic.ts';
 import type { ExportOrder, ExportReport, OrderMessage } from './exportTypes.ts';
 
 // Makes one film and ends. All that it starts gives way to everything else on this computer, as it does itself.
-giveWay(process.pid, STEPS_BACK.behindAll);
+setPriority(constants.priority.PRIORITY_LOW);
 
 const cancel = new AbortController();
 const parent = openParentChannel<OrderMessage, ExportReport>(
