@@ -127,8 +127,8 @@ export class VideoLayer implements Layer {
 
   get fillsPicture(): boolean {
     const { videoWidth, videoHeight, classList } = this.element;
-    const isWhole = videoWidth * PICTURE.height === videoHeight * PICTURE.width && !classList.contains('waiting');
-    return isWhole && !this.command.preserveAlpha && !this.isLeaving;
+    const isWhole = videoWidth > 0 && videoWidth * PICTURE.height === videoHeight * PICTURE.width;
+    return isWhole && !classList.contains('waiting') && !this.command.preserveAlpha && !this.isLeaving;
   }
 
   get isLeaving(): boolean {
