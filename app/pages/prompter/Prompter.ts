@@ -49,6 +49,8 @@ export class Prompter {
   private toldAt = 0;
   /** It has heard where the others are. What was done here before that counts less than what they say first. */
   isAware = false;
+  /** What is done while nobody hears it isn't told later either: the others are elsewhere by then. */
+  isHeard = true;
 
   constructor(
     private readonly holder: HTMLElement,
@@ -123,7 +125,7 @@ export class Prompter {
     const here = this.placeAt(this.position());
     this.take({ ...this.steering, ...here, ...change, sourceId, ownerId: this.ownerId }, this.clock.now());
     this.toldAt = Date.now();
-    this.tellSoon();
+    if (this.isHeard) this.tellSoon();
   }
 
   /** Told as it is then: what has passed while it waited is in it. */

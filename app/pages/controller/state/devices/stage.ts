@@ -105,9 +105,14 @@ function beAware(): void {
 
 /** Keeps this controller in step with the studio's displays, and them with the rundown. */
 export function followStage(): void {
-  socket.on('connect', remindServer);
+  prompter.isHeard = socket.connected;
+  socket.on('connect', () => {
+    prompter.isHeard = true;
+    void remindServer();
+  });
   socket.on('disconnect', () => {
     isAware = false;
+    prompter.isHeard = false;
     prompter.isAware = false;
   });
   socket.on('stage-timer:update', (said) => {
