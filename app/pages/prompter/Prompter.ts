@@ -49,13 +49,13 @@ export class Prompter {
   private toldAt = 0;
   /** It has heard where the others are. What was done here before that counts less than what they say first. */
   isAware = false;
-  /** What is done while nobody hears it isn't told later either: the others are elsewhere by then. */
-  isHeard = true;
 
   constructor(
     private readonly holder: HTMLElement,
     private readonly clock: ServerClock,
     private readonly tell: (steering: Steering) => void,
+    /** What is done while nobody hears it isn't told later either: the others are elsewhere by then. */
+    private readonly isHeard = () => true,
   ) {
     this.box.className = 'prompter';
     this.script.className = 'script';
@@ -125,11 +125,12 @@ export class Prompter {
     const here = this.placeAt(this.position());
     this.take({ ...this.steering, ...here, ...change, sourceId, ownerId: this.ownerId }, this.clock.now());
     this.toldAt = Date.now();
-    if (this.isHeard) this.tellSoon();
+    if (this.isHeard()) this.tellSoon();
   }
 
   /** Told as it is then: what has passed while it waited is in it. */
   private readonly tellSoon = gather(() => {
+    if (!this.isHeard()) return;
     this.toldAt = Date.now();
     this.tell({ ...this.steering, ...this.placeAt(this.position()) });
   }, TELL_MS);

@@ -65,7 +65,8 @@ export const prompterPicture = document.createElement('div');
 export const prompter = new Prompter(
   prompterPicture,
   clock,
-  (steering) => socket.connected && socket.emit('prompter:local-update', steering),
+  (steering) => socket.emit('prompter:local-update', steering),
+  () => socket.connected,
 );
 
 /** What was ordered before this page had heard how the displays stand: it tells them all of that again. */
@@ -105,14 +106,9 @@ function beAware(): void {
 
 /** Keeps this controller in step with the studio's displays, and them with the rundown. */
 export function followStage(): void {
-  prompter.isHeard = socket.connected;
-  socket.on('connect', () => {
-    prompter.isHeard = true;
-    void remindServer();
-  });
+  socket.on('connect', remindServer);
   socket.on('disconnect', () => {
     isAware = false;
-    prompter.isHeard = false;
     prompter.isAware = false;
   });
   socket.on('stage-timer:update', (said) => {
