@@ -1,31 +1,31 @@
-import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { after } from 'node:test';
 import { portOf } from '../../app/src/listening.ts';
 import { clockNow } from '../../app/src/ndi/clock.ts';
 import { BLOCK_SAMPLES, samplesOf } from '../../app/src/ndi/sound/audioBlocks.ts';
+import { type FfmpegRun, pipeFfmpeg, runFfmpeg } from '../../app/src/utils/runFfmpeg.ts';
 import { engineCore } from './engineCore.ts';
 
-/** Every media file is this sound (of ffmpeg's `lavfi`), but for those named silent. */
-export async function serveSound(source: string): Promise<Server> {
-  const folder = mkdtempSync(join(tmpdir(), 'torva-sound-'));
-  const file = join(folder, 'sound.mka');
-  execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', source, '-c:a', 'flac', file]);
-  const sound = readFileSync(file);
-  rmSync(folder, { recursive: true });
-  const server = createServer((request, response) => {
-    response.end(request.url?.includes('silent') ? '' : sound);
+/** Every media file is this sound (of ffmpeg's `lavfi`, from a second on), but for those named silent. */
+export async function serveSound(sourceFrom: (second: number) => string) {
+  /** One for each request. */
+  const decoders: FfmpegRun[] = [];
+  const server = createServer(({ url }, response) => {
+    const { searchParams } = new URL(url!, 'http://localhost');
+    if (searchParams.get('path')!.includes('silent')) return void response.end();
+    const sound = ['-f', 'lavfi', '-i', sourceFrom(Number(searchParams.get('start')))];
+    const decoded = ['-ac', '2', '-ar', '48000', '-f', 'f32le', 'pipe:1'];
+    const decoder = runFfmpeg(['-nostdin', '-loglevel', 'error', ...sound, ...decoded], { purpose: 'a test' });
+    decoders.push(decoder);
+    void pipeFfmpeg(decoder, response);
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   after(() => {
     server.closeAllConnections();
     server.close();
   });
-  return server;
+  return { server, decoders };
 }
 
 /** An output whose clock stands where the test puts it. */

@@ -79,6 +79,5 @@ function processRoles(details: Record<string, unknown>): ProcessRoles {
   };
   add(details.senderWorkerPid, 'ndi-sender');
   add(details.renderProcessId, `render-${details.output ?? 'unknown'}`);
-  add(details.decoderPid, 'media-audio-decoder');
   return roles;
 }

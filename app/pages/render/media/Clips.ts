@@ -9,6 +9,7 @@ import { Patience } from '../Patience.ts';
 import { report } from '../report.ts';
 import type { Layer } from './layer.ts';
 import { PictureLayer } from './PictureLayer.ts';
+import { paintUnder } from './paintUnder.ts';
 import { SoundLayer } from './SoundLayer.ts';
 import { StillLayer } from './StillLayer.ts';
 import { VideoLayer } from './VideoLayer.ts';
@@ -107,6 +108,7 @@ export class Clips {
     this.endHitch(layer.id);
     layer.since = steady() - (layer.ran ?? 0);
     layer.hasBegun = true;
+    this.placeFilm();
     const { trimStart = 0 } = layer.command;
     this.listeners.onBegun({ itemId: layer.id, now: steady(), since: layer.since, trimStart });
   }
@@ -123,12 +125,22 @@ export class Clips {
       if (!this.address.ndi) this.listeners.onMissed();
       return true;
     }
-    if (this.isCovered(layer)) layer.element.style.visibility = 'hidden'; // two films would cost twice the work
-    await layer.fadeOut(ms);
+    const isCovered = this.isCovered(layer);
+    if (isCovered) layer.element.style.visibility = 'hidden';
+    const isHeard = layer.element instanceof HTMLMediaElement && !layer.element.muted;
+    const left = layer.fadeOut(isCovered && !isHeard ? 0 : ms); // two films would cost twice the work
+    this.placeFilm();
+    await left;
     if (!this.isHere(layer)) return true;
     this.layers.delete(itemId);
     this.endHitch(itemId);
     return true;
+  }
+
+  /** The newest one that fills the picture. */
+  private placeFilm(): void {
+    const films = [...this.layers.values()].filter((layer) => layer instanceof VideoLayer);
+    paintUnder(films.findLast(({ fillsPicture }) => fillsPicture)?.element ?? null);
   }
 
   /** Nothing is seen of it below a later one. */
@@ -163,6 +175,7 @@ export class Clips {
   private remove(itemId: string): void {
     this.layers.get(itemId)?.remove();
     this.layers.delete(itemId);
+    this.placeFilm();
     this.endHitch(itemId);
   }
 
@@ -269,6 +282,7 @@ export class Clips {
       next.setSound(!layer.element.muted);
       this.layers.set(layer.id, next);
       layer.remove();
+      this.placeFilm();
       this.endHitch(layer.id);
       return true;
     }

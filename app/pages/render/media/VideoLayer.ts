@@ -13,6 +13,8 @@ const SYNC_REPORT_SECONDS = 1;
 /** No first picture stands for longer. */
 const STANDING_MS = 1000;
 
+const RELEASED_AFTER_MS = 2500;
+
 const PICTURE = { width: 1920, height: 1080 };
 
 /** A late or doubled frame doesn't count in it. */
@@ -142,10 +144,17 @@ export class VideoLayer implements Layer {
   }
 
   remove(): void {
-    this.element.pause();
-    this.element.removeAttribute('src');
-    this.element.load();
-    this.element.remove();
+    const { element } = this;
+    const wasSeen = element.isConnected && !element.classList.contains('waiting');
+    element.pause();
+    element.remove();
+    const release = () => {
+      element.removeAttribute('src');
+      element.load();
+    };
+    // the page stands until its decoder has ended, and that takes long just when another clip begins
+    if (wasSeen) setTimeout(release, RELEASED_AFTER_MS);
+    else release();
   }
 
   private async fade(ms: number): Promise<void> {

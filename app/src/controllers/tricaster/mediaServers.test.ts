@@ -87,6 +87,7 @@ test('its files are read in part, and what it can’t make for an output is made
     ['&ndi=1&preserveAlpha=1', 'video/webm', 'ndi=1&preserveAlpha=1'],
     ['&ndi=1', 'video/mp4', ''],
     ['&audio=1&start=1', 'audio/x-matroska', ''],
+    ['&audio=1&decoded=1', 'application/octet-stream', 'audio=1'],
     ['&ndi=1&preserveAlpha=1&start=1', 'video/webm', ''],
   ];
   for (const [wanted, type, passed] of cases) {

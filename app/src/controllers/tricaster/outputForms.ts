@@ -10,7 +10,7 @@ import {
 import { contentsForTake } from '../../services/media/contents.ts';
 import { type Form, formFor } from '../../services/media/forms.ts';
 import { buildNdiTranscodeArgs } from '../../services/media/ndiTranscodes.ts';
-import { sharedTranscode } from '../../services/media/SharedTranscode.ts';
+import { sharedRun } from '../../services/media/SharedRun.ts';
 import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
 import { tiffPicture } from '../../services/media/tiffPicture.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
@@ -155,12 +155,12 @@ async function sendCopy(request: Request, response: Response, file: MediaFile): 
 }
 
 /** Made while it plays, once for both outputs. */
-function sendAlphaLive(request: Request, response: Response, { path, size, changedAt, input }: MediaFile): void {
+function sendAlphaLive(request: Request, response: Response, file: MediaFile): void {
   refuseTheRest(request);
   const start = startIn(request);
-  const key = [path, size, changedAt.getTime(), start].join('\0');
-  const { transcode, isShared } = sharedTranscode(key, buildNdiTranscodeArgs(input, 'transparent', start));
+  const args = buildNdiTranscodeArgs(file.input, 'transparent', start);
+  const { run, isShared } = sharedRun(file, args, { name: 'NDI alpha transcoder', mode: 'vp9-alpha-shared' });
   const form = { [FORM]: 'vp9-alpha', 'X-Torva-NDI-Transcode-Shared': isShared ? '1' : '0' };
   response.set({ ...LIVE, 'Content-Type': 'video/webm', ...form });
-  transcode.join(response);
+  run.join(response);
 }

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { after, before, mock, test } from 'node:test';
 import express, { type Request, type Response } from 'express';
-import { sharedTranscode } from '../../services/media/SharedTranscode.ts';
+import { sharedRun } from '../../services/media/SharedRun.ts';
 import { sendBytes } from './sendFile.ts';
 
 const app = express();
@@ -32,9 +32,12 @@ test('for somebody who has left no file is opened, and no transcode goes on', as
   assert.equal(read.mock.callCount(), 0);
 
   const endless = ['-f', 'lavfi', '-i', 'testsrc2=size=64x36', '-f', 'webm', 'pipe:1'];
-  const { transcode } = sharedTranscode('clip.mov', endless);
-  transcode.join(response);
-  assert.equal((await transcode.ended).stopped, true);
+  const { run } = sharedRun({ path: 'clip.mov', size: 10, changedAt: new Date() }, endless, {
+    name: 'a test',
+    mode: 'a test',
+  });
+  run.join(response);
+  assert.equal((await run.ended).stopped, true);
 });
 
 test('whoever copies a file that becomes shorter meanwhile is told at once that it broke off', async () => {

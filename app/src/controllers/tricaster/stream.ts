@@ -19,7 +19,7 @@ import { markPlayout, sendCopy, tellCopy } from './localCopies.ts';
 import { mediaPathIn } from './mediaPathIn.ts';
 import { formWanted, sendForOutput, startIn, tellForm } from './outputForms.ts';
 import { sendFile } from './sendFile.ts';
-import { sendSound } from './sendSound.ts';
+import { sendDecodedSound, sendSound } from './sendSound.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
 
 const PASSED_ON = [
@@ -107,8 +107,9 @@ async function sendWanted(
   form: Form,
   sendIt: () => void,
 ): Promise<void> {
-  const { audio, preserveAlpha, prepare } = request.query;
-  if (isTruthy(audio)) await sendSound(response, file, 'TricasterConnectionController', startIn(request));
+  const { audio, decoded, preserveAlpha, prepare } = request.query;
+  if (isTruthy(audio) && isTruthy(decoded)) sendDecodedSound(response, file, startIn(request));
+  else if (isTruthy(audio)) await sendSound(response, file, 'TricasterConnectionController', startIn(request));
   else if (form !== 'file') await sendForOutput(request, response, file, form);
   else if (isTruthy(preserveAlpha) && isTruthy(prepare))
     response.json({ success: true, prepared: true, cacheHit: true });
@@ -120,8 +121,8 @@ async function sendWanted(
  * Nothing when only this computer can make what is wanted, as all that begins later than the file.
  */
 function flagsMadeThere(request: Request, form: Form): Record<string, string> | undefined {
-  const { audio, prepare } = request.query;
-  if (startIn(request) > 0) return undefined;
+  const { audio, decoded, prepare } = request.query;
+  if (startIn(request) > 0 || isTruthy(decoded)) return undefined;
   if (isTruthy(audio)) return { audio: '1' };
   if (form === 'transparent') return { ndi: '1', preserveAlpha: '1', ...(isTruthy(prepare) && { prepare: '1' }) };
   return form === 'file' ? {} : undefined;

@@ -6,7 +6,6 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { serveSound, soundingOutput } from '../../../../tests/support/soundingOutput.ts';
 import type { NdiMusicCommand } from '../../../shared/music.ts';
 import { portOf } from '../../listening.ts';
-import { pipeFfmpeg, runFfmpeg } from '../../utils/runFfmpeg.ts';
 import { handleNdiVideoCommand } from '../playback/commands.ts';
 import type { MediaSound } from '../playback/MediaSound.ts';
 import { checkAudioSources } from '../playback/sounds.ts';
@@ -18,7 +17,7 @@ import { handleMusicAudioCommand } from './commands.ts';
 const SAMPLES_TO_FULL = 100 * 48_000;
 /** The same value all the time: whatever jumps is our own doing. */
 const LEVEL = 0.4;
-const server = await serveSound(`aevalsrc=${LEVEL}|${LEVEL}:duration=120:sample_rate=48000`);
+const { server } = await serveSound(() => `aevalsrc=${LEVEL}|${LEVEL}:duration=120:sample_rate=48000`);
 
 /** A player on output 1 and who listens there: to the left channel, without ever being faster than the decoders. */
 function player(source = server) {
@@ -98,34 +97,26 @@ test('whoever stops the music or clears the outputs doesn’t wait for a long cr
 });
 
 test('a track whose decoder dies or hangs goes on at the very sample, and says when it can’t', async () => {
-  let isThere = true;
-  const song = createServer(({ url }, response) => {
-    const from = new URL(url!, 'http://localhost').searchParams.get('start') ?? 0;
-    const rising = `aevalsrc=(t+${from})/100|(t+${from})/100:d=60:s=48000`;
-    const sound = ['-nostdin', '-f', 'lavfi', '-i', rising, '-c:a', 'pcm_f32le', '-f', 'matroska', 'pipe:1'];
-    if (isThere) void pipeFfmpeg(runFfmpeg(sound, { purpose: 'a test' }), response);
-    else response.writeHead(404).end();
-  }).listen(0, '127.0.0.1');
-  after(() => song.close().closeAllConnections());
-  await once(song, 'listening');
-  const { core, render1, tell, listen, ended, diagnostics } = player(song);
+  const song = await serveSound((from) => `aevalsrc=(t+${from})/100|(t+${from})/100:d=60:s=48000`);
+  const { core, render1, tell, listen, ended, diagnostics } = player(song.server);
   tell('play', 'song');
   const { decoded } = [...render1.sound.sources.values()][0] as MediaSound;
-  /** Its sound may come before anybody has told its number. */
+  /** To the newest decoder. Its sound may come before anybody has told its number. */
   const signal = async (name: NodeJS.Signals) => {
-    while (!decoded.decoderPid) await pause(5);
-    process.kill(decoded.decoderPid, name);
-    return decoded.decoderPid;
+    while (!song.decoders.at(-1)?.pid) await pause(5);
+    process.kill(song.decoders.at(-1)!.pid!, name);
   };
   const heard = [await listen(5)];
   await signal('SIGKILL');
   heard.push(await listen(20));
 
-  const hanging = await signal('SIGSTOP');
-  while (decoded.decoderPid === hanging) {
+  await signal('SIGSTOP');
+  const begunBefore = song.decoders.length;
+  while (song.decoders.length === begunBefore) {
     if (decoded.isResting) heard.push(await listen(1));
     else decoded.lastCameAt = 1;
     checkAudioSources(core);
+    await pause(5);
   }
   heard.push(await listen(20));
   const all = heard.flat();
@@ -135,8 +126,7 @@ test('a track whose decoder dies or hangs goes on at the very sample, and says w
   );
   assert.equal(wrong, -1, `at ${wrong / 48_000} s`);
 
-  isThere = false;
-  await signal('SIGKILL');
+  song.server.close().closeAllConnections();
   await listen(20);
   assert.deepEqual(ended(), { 'torva-music-player-song': 'brokeOff' });
   assert.equal(diagnostics.at(-1)!.code, 'MUSIC_BROKE_OFF');

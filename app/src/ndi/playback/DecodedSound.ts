@@ -1,7 +1,7 @@
 import { LONGEST_WITHOUT_SOUND_MS } from '../../../shared/music.ts';
-import { type FfmpegEnd, type FfmpegRun, runFfmpeg } from '../../utils/runFfmpeg.ts';
 import { clockNow } from '../clock.ts';
 import { CHANNELS, FRAME_BYTES, fadeInterleavedEdge, SECOND_BYTES, START_FADE_SAMPLES } from '../sound/audioBlocks.ts';
+import { type SoundEnding, SoundStream } from './SoundStream.ts';
 
 /** Decoding rests with so much ahead of what is played, until so little is left. */
 const MOST_AHEAD_BYTES = 1.5 * SECOND_BYTES;
@@ -9,12 +9,18 @@ const LEAST_AHEAD_BYTES = 0.5 * SECOND_BYTES;
 
 interface Listener {
   onMore(): void;
-  onEnd(end: FfmpegEnd): void;
+  onEnd(ending: SoundEnding): void;
   /**
-   * A decoder failed after it had given something. Whoever listens to it gets another one, which goes on where the
-   * decoded sound ends, and hears whether anything more can come.
+   * It broke off after something had come. Whoever listens to it gets a new one, which goes on where the decoded sound
+   * ends, and hears whether anything more can come.
    */
   onBrokeOff?: ((goesOn: boolean) => void) | undefined;
+}
+
+/** Where the server gives the sound from a second of the file on, and how much of it is wanted. */
+export interface SoundSource {
+  address: string;
+  bytes: number;
 }
 
 /** The sound of a file from one of its seconds on, decoded ahead of what is played. */
@@ -29,25 +35,21 @@ export class DecodedSound {
   failed = false;
   /** Enough is decoded for now. */
   isResting = false;
-  private decoder: FfmpegRun | null = null;
-  /** Where in the file the decoder began, and how much it has given. */
+  private stream: SoundStream | null = null;
+  /** Where in the file the stream began, and how much it has given. */
   private from: number;
   private bytes = 0;
 
   constructor(
     private readonly firstSecond: number,
-    private readonly argsFrom: (second: number) => string[],
+    private readonly sourceFrom: (second: number) => SoundSource,
     private readonly listener: Listener,
   ) {
     this.from = firstSecond;
   }
 
   get isDecoding(): boolean {
-    return this.decoder !== null;
-  }
-
-  get decoderPid(): number | undefined {
-    return this.decoder?.pid;
+    return this.stream !== null;
   }
 
   /** One that rests isn't. */
@@ -56,23 +58,13 @@ export class DecodedSound {
   }
 
   begin(): void {
-    try {
-      this.decoder = this.decode();
-    } catch (failure) {
-      this.decoderEnded({ code: null, stopped: false, words: '', failure: failure as Error });
-    }
-  }
-
-  private decode(): FfmpegRun {
-    const decoder = runFfmpeg(this.argsFrom(this.from), { purpose: 'media audio', yields: false, mostWords: 4096 });
-    // what it made last may still lie in the pipe when the process is gone
-    const emptied = new Promise((resolve) => decoder.output.once('close', resolve));
-    // also of one that was replaced something may still come
-    decoder.output.on('data', (bytes: Buffer) => this.decoder === decoder && this.receive(bytes));
-    void Promise.all([decoder.ended, emptied]).then(([end]) => {
-      if (this.decoder === decoder) this.decoderEnded(end);
-    });
-    return decoder;
+    const { address, bytes } = this.sourceFrom(this.from);
+    this.stream = new SoundStream(
+      address,
+      bytes,
+      (sound) => this.receive(sound),
+      (ending) => this.streamEnded(ending),
+    );
   }
 
   private receive(bytes: Buffer): void {
@@ -81,14 +73,14 @@ export class DecodedSound {
     this.bytes += bytes.length;
     if (this.buffer.length >= MOST_AHEAD_BYTES) {
       this.isResting = true;
-      this.decoder?.output.pause();
+      this.stream?.rest();
     }
     this.listener.onMore();
   }
 
-  private decoderEnded(end: FfmpegEnd): void {
-    this.decoder = null;
-    this.failed = !end.stopped && end.code !== 0;
+  private streamEnded(ending: SoundEnding): void {
+    this.stream = null;
+    this.failed = !ending.isWhole;
     if (this.failed && this.lastCameAt > 0 && this.listener.onBrokeOff) {
       // one that followed another has to come further
       const goesOn = this.from === this.firstSecond || this.bytes >= SECOND_BYTES;
@@ -99,7 +91,7 @@ export class DecodedSound {
       }
     }
     this.ended = true;
-    this.listener.onEnd(end);
+    this.listener.onEnd(ending);
   }
 
   private goOn(): void {
@@ -112,10 +104,10 @@ export class DecodedSound {
     this.begin();
   }
 
-  /** Its decoder hangs, and isn't waited for any more. */
-  replaceDecoder(): void {
-    this.endDecoder();
-    this.decoderEnded({ code: null, stopped: false, words: '' });
+  /** Nothing comes any more, and isn't waited for. */
+  giveUpStream(): void {
+    this.endStream();
+    this.streamEnded({ isWhole: false });
   }
 
   /** The next bytes, or all that are left. */
@@ -124,7 +116,7 @@ export class DecodedSound {
     this.buffer = this.buffer.subarray(bytes);
     if (this.isResting && this.buffer.length <= LEAST_AHEAD_BYTES) {
       this.isResting = false;
-      this.decoder?.output.resume();
+      this.stream?.goOn();
     }
     return taken;
   }
@@ -142,13 +134,11 @@ export class DecodedSound {
 
   stop(): void {
     this.clear();
-    this.endDecoder();
+    this.endStream();
   }
 
-  private endDecoder(): void {
-    const { decoder } = this;
-    this.decoder = null;
-    decoder?.stop();
-    decoder?.output.destroy();
+  private endStream(): void {
+    this.stream?.stop();
+    this.stream = null;
   }
 }

@@ -1,8 +1,6 @@
 import { secondsOf } from '../../../shared/clipCommands.ts';
 import type { SoundEnd } from '../../../shared/music.ts';
-import { ffmpegInput } from '../../utils/ffmpegInput.ts';
 import { asText } from '../../utils/looseValues.ts';
-import type { FfmpegEnd } from '../../utils/runFfmpeg.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import type { Commanded, NdiMediaAudioSource } from '../media.ts';
@@ -21,7 +19,8 @@ import {
 } from '../sound/audioBlocks.ts';
 import { audioPrebufferBytes } from '../sound/audioBus.ts';
 import { Loudness } from '../sound/Loudness.ts';
-import { DecodedSound } from './DecodedSound.ts';
+import { DecodedSound, type SoundSource } from './DecodedSound.ts';
+import type { SoundEnding } from './SoundStream.ts';
 
 /** 80 ms between having enough sound and being allowed to play it. */
 const CUSHION_SAMPLES = 3840n;
@@ -78,9 +77,9 @@ export class MediaSound implements NdiMediaAudioSource {
     this.setLevel(command);
     this.firstSecond = options.resumes?.seconds ?? secondsOf(command.trimStart);
     this.startSample = options.resumes?.atSample ?? output.timeline.sound;
-    this.decoded = new DecodedSound(this.firstSecond, (second) => this.decoderArgs(second), {
+    this.decoded = new DecodedSound(this.firstSecond, (second) => this.sourceFrom(second), {
       onMore: () => this.buffer.length >= audioPrebufferBytes(output) && this.markReady(),
-      onEnd: (end) => this.allDecoded(end),
+      onEnd: (ending) => this.allDecoded(ending),
       onBrokeOff: options.onBrokeOff,
     });
   }
@@ -126,29 +125,21 @@ export class MediaSound implements NdiMediaAudioSource {
     this.core.logger.info?.('[NDI] Media audio started', { output, source: this.name, sources: sound.sources.size });
   }
 
-  private decoderArgs(firstSecond: number): string[] {
+  private sourceFrom(second: number): SoundSource {
     const { connectionId, path, sourceOnly, playbackDuration, trimStart } = this.entry.command;
-    // everybody on this computer can read these words: without a token the server knows the operator's own computer
-    const query = new URLSearchParams({ path: String(path), audio: '1' });
+    const query = new URLSearchParams({ path: String(path), audio: '1', decoded: '1' });
     if (sourceOnly === true) query.set('sourceOnly', '1');
-    if (firstSecond > 0) query.set('start', String(firstSecond));
+    if (second > 0) query.set('start', String(second));
     const length = secondsOf(playbackDuration);
-    const rest = length - (firstSecond - secondsOf(trimStart));
-    return [
-      ...['-hide_banner', '-loglevel', 'error', '-nostdin'],
-      ...ffmpegInput(`${this.core.session!.serverBaseUrl}/api/tricaster-connections/${connectionId}/stream?${query}`),
-      ...(length > 0 ? ['-t', String(Math.max(0.01, rest))] : []),
-      ...['-map', '0:a:0?', '-vn', '-ac', String(CHANNELS), '-ar', String(SAMPLE_RATE)],
-      ...['-c:a', 'pcm_f32le', '-f', 'f32le', 'pipe:1'],
-    ];
+    const rest = length > 0 ? length - (second - secondsOf(trimStart)) : Number.POSITIVE_INFINITY;
+    return {
+      address: `${this.core.session!.serverBaseUrl}/api/tricaster-connections/${connectionId}/stream?${query}`,
+      bytes: Math.max(1, Math.round(rest * SAMPLE_RATE)) * FRAME_BYTES,
+    };
   }
 
-  private allDecoded({ code, words, failure }: FfmpegEnd): void {
+  private allDecoded({ failure }: SoundEnding): void {
     if (failure) this.core.recordOutputError(this.output, failure, 'NDI_AUDIO_DECODE_FAILED');
-    if (code && words) {
-      const text = words.slice(0, 500);
-      this.core.logger.info?.('[NDI] Video audio decoder exited', { output: this.output.id, code, text });
-    }
     this.markReady();
     this.core.emitStatus();
   }
@@ -268,7 +259,6 @@ export class MediaSound implements NdiMediaAudioSource {
         senderQueueDepth: output.sending.queue.queueDepth,
         senderQueuePeak: output.sending.queue.queuePeak,
         droppedAudioPackets: output.sending.droppedBlocks,
-        decoderPid: decoded.decoderPid ?? null,
         ...core.processIds(output),
       },
     });

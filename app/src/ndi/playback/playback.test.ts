@@ -6,7 +6,6 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { SyntheticPage } from '../../../../tests/support/paintedPages.ts';
 import { serveSound, soundingOutput } from '../../../../tests/support/soundingOutput.ts';
 import type { RenderTarget } from '../../../shared/protocol.ts';
-import { type FfmpegRun, pipeFfmpeg, runFfmpeg } from '../../utils/runFfmpeg.ts';
 import { clockNow } from '../clock.ts';
 import { readPageLine } from '../pictures/pageDiagnostics.ts';
 import { handleNdiVideoCommand } from './commands.ts';
@@ -14,7 +13,7 @@ import type { MediaSound } from './MediaSound.ts';
 import { checkAudioSources } from './sounds.ts';
 import { handleVideoSyncSample } from './syncSamples.ts';
 
-const server = await serveSound('sine=duration=300:sample_rate=48000');
+const { server, decoders } = await serveSound(() => 'sine=duration=300:sample_rate=48000');
 
 /** One output whose page shows every clip it is asked for. */
 function output(media = server) {
@@ -176,13 +175,13 @@ test('after a test pattern the sound of a clip is where its picture is', async (
   assert.equal(sound('clip')!.mediaSamplesConsumed, shown);
 });
 
-test('a decoder that dies is replaced, and the sound goes on where the picture is', async () => {
-  const { core, render1, command, block, until, sound, diagnostics } = output();
+test('a sound that breaks off comes back where the picture is, and its page tells operators', async () => {
+  const { core, render1, command, block, until, sound, diagnostics, troubles } = output();
   command('clip', { trimStart: 1, recordSource: true, recordStart: 2 });
   await until(() => (sound('clip')?.mediaSamplesConsumed ?? 0) > 0);
   const entry = render1.items.get('clip')!;
   const lost = sound('clip')!;
-  process.kill(lost.decoded.decoderPid!, 'SIGKILL');
+  process.kill(decoders.at(-1)!.pid!, 'SIGKILL');
   await until(() => !sound('clip'));
   entry.at -= 5000;
   checkAudioSources(core);
@@ -197,28 +196,7 @@ test('a decoder that dies is replaced, and the sound goes on where the picture i
     diagnostics.map(({ code }) => code).filter((code) => code.startsWith('MEDIA_')),
     ['MEDIA_AUDIO_RESTARTED'],
   );
-});
-
-test('a clip whose sound breaks off on its way gets it back, and its page tells operators', async () => {
-  const streams: FfmpegRun[] = [];
-  const tone = ['-nostdin', '-f', 'lavfi', '-i', 'sine=duration=300', '-c:a', 'pcm_f32le', '-f', 'matroska', 'pipe:1'];
-  const media = createServer(({ url }, response) => {
-    assert.doesNotMatch(url!, /secret/, 'everybody on this computer can read what ffmpeg was told');
-    const stream = runFfmpeg(tone, { purpose: 'a test' });
-    streams.push(stream);
-    void pipeFfmpeg(stream, response);
-  }).listen(0, '127.0.0.1');
-  after(() => media.close().closeAllConnections());
-  await once(media, 'listening');
-  const { core, render1, command, until, sound, troubles } = output(media);
-  command('clip');
-  await until(() => (sound('clip')?.mediaSamplesConsumed ?? 0) > 0);
-  process.kill(streams[0]!.pid!, 'SIGKILL');
-  await until(() => !sound('clip'));
-  render1.items.get('clip')!.at -= 5000;
-  checkAudioSources(core);
-  await until(() => (sound('clip')?.mediaSamplesConsumed ?? 0) > 0);
-  assert.deepEqual([streams.length, troubles], [2, ['clip']]);
+  assert.deepEqual(troubles, ['clip']);
 });
 
 test('a picture doesn’t wait for ever for a sound that never comes, and operators hear of that', async (t) => {

@@ -11,7 +11,7 @@ export function checkAudioSources(core: EngineCore): void {
     for (const item of [...output.items.values()]) item.checkSound();
     for (const { decoded, entry } of musicOn(output) as MediaSound[]) {
       // one that never gave anything ends by it: a source that hangs holds up one track, not the list
-      if (decoded.isDecoding && decoded.isStalled(clockNow(), entry.at)) decoded.replaceDecoder();
+      if (decoded.isDecoding && decoded.isStalled(clockNow(), entry.at)) decoded.giveUpStream();
     }
   }
 }

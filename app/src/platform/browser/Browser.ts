@@ -78,7 +78,10 @@ export interface BrowserOptions {
   headless: boolean;
   /** Its pages come to viewers. */
   isForViewers?: boolean;
-  /** It steps back for the outputs when the processor has too much to do. */
+  /**
+   * It steps back for the outputs when the processor has too much to do. The operator's own can't: its window opens web
+   * pages and sends cuts.
+   */
   givesWay?: boolean;
   switches?: string[];
 }

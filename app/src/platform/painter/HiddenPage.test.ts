@@ -61,24 +61,26 @@ let server: Server;
 let origin: string;
 let painter: PainterBrowser;
 
-/** One second of half transparent blue. */
-async function makeFilm(): Promise<Buffer> {
-  const source = ['-f', 'lavfi', '-i', 'color=c=blue@0.5:s=40x40:d=1,format=yuva420p'];
+/** One second of a colour. */
+async function makeFilm(colour: string, size: string, format: string): Promise<Buffer> {
+  const source = ['-f', 'lavfi', '-i', `color=c=${colour}:s=${size}:d=1,format=${format}`];
   const { stdout } = await promisify(execFile)(
     'ffmpeg',
     ['-v', 'error', ...source, '-c:v', 'libvpx-vp9', '-f', 'webm', '-'],
-    {
-      encoding: 'buffer',
-    },
+    { encoding: 'buffer' },
   );
   return stdout;
 }
 
 before(async () => {
-  const film = await makeFilm();
+  const films = {
+    '/film': await makeFilm('blue@0.5', '40x40', 'yuva420p'),
+    '/whole-film': await makeFilm('orange', '640x360', 'yuv420p'),
+  };
   server = createServer((request, response) => {
-    response.setHeader('Content-Type', request.url === '/film' ? 'video/webm' : 'text/html');
-    response.end(request.url === '/film' ? film : request.url === '/inner' ? '<body style="background:lime">' : PAGE);
+    const film = films[request.url as keyof typeof films];
+    response.setHeader('Content-Type', film ? 'video/webm' : 'text/html');
+    response.end(film ?? (request.url === '/inner' ? '<body style="background:lime">' : PAGE));
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
@@ -138,6 +140,29 @@ test('every kind of content is painted where it belongs, with its transparency',
 
 const WITH_SMALL_MEMORY = ['-rm', 'sh', '-c', 'mount -t tmpfs -o size=1m none /dev/shm && exec "$0" "$@"'];
 const canMount = process.platform === 'linux' && spawnSync('unshare', [...WITH_SMALL_MEMORY, 'true']).status === 0;
+
+test('a film that fills the picture looks the same when it lies under the page', async () => {
+  const page = openPage(SIZE);
+  await page.load(`${origin}/inner`);
+  await page.run(`document.body.style = 'margin: 0; background: none'; document.body.innerHTML =
+    '<video src="/whole-film" autoplay muted loop style="position:absolute"></video>' +
+    '<div style="position:absolute;width:40px;height:40px;background:rgba(0,0,255,.5)"></div>'; 1`);
+  const look = (bitmap: Bitmap) => [pixel(bitmap, 20, 20), pixel(bitmap, 600, 340)];
+  const before = look(await nextPaint(page, (bitmap) => pixel(bitmap, 600, 340)[2]! > 200));
+
+  const film = `document.querySelector('video')`;
+  assert.equal(await page.run(`${film}.style.visibility = 'hidden'; top.paintUnder(${film})`), true);
+  const after = look(await page.capture());
+  const apart = after.flat().map((value, at) => Math.abs(value - before.flat()[at]!));
+  assert.ok(Math.max(...apart) <= 2, `${JSON.stringify(after)} in place of ${JSON.stringify(before)}`);
+
+  await page.run(`${film}.remove(); 1`);
+  assert.deepEqual(look(await page.capture())[1], [0, 0, 0, 0], 'it goes with its element');
+  await page.run(`document.body.innerHTML = '<video src="/film" autoplay muted loop></video>'; 1`);
+  await nextPaint(page, (bitmap) => pixel(bitmap, 20, 20)[3]! > 0);
+  assert.equal(await page.run(`top.paintUnder(${film})`), false, 'a small one is the page’s own');
+  page.destroy();
+});
 
 test('all that works in a container without room in its shared memory', { skip: !canMount }, () => {
   const again = [...process.execArgv, '--test-name-pattern=every kind', import.meta.filename];

@@ -68,6 +68,42 @@ let wanted = 0;
 let isWaiting = false;
 let isLate = false;
 
+// A page would have Chromium take 16 MB of new memory for every picture of a film. So one that fills the picture is hidden
+// in its page, and lies here under all that the page shows.
+let film = null;
+globalThis.paintUnder = (video) => {
+  film = video;
+  const picture = pictureOfFilm();
+  if (!picture) film = null;
+  picture?.close();
+  const follow = () => {
+    if (film !== video) return;
+    repaint();
+    video.requestVideoFrameCallback(follow);
+  };
+  if (film) follow();
+  else repaint();
+  return film !== null;
+};
+
+/** Nothing when there is none of the right size that lies in this memory. */
+function pictureOfFilm() {
+  // its page may have been loaded anew
+  if (!film?.isConnected || !film.ownerDocument.defaultView) film = null;
+  if (!film) return null;
+  let picture;
+  try {
+    picture = new VideoFrame(film);
+  } catch {
+    return null;
+  }
+  const { format, visibleRect, displayWidth, displayHeight, rotation } = picture;
+  const isWhole = [visibleRect.width, displayWidth].every((size) => size === ${width}) && [visibleRect.height, displayHeight].every((size) => size === ${height});
+  if (format === 'I420' && isWhole && !rotation) return picture;
+  picture.close();
+  return null;
+}
+
 worker.onmessage = () => {
   isWaiting = false;
   if (isLate) repaint();
@@ -85,7 +121,8 @@ function paint() {
   due = Math.max(due + interval, now);
   prepareCanvases();
   const image = canvas.captureElementImage(stage);
-  worker.postMessage({ image, wanted }, [image]);
+  const under = pictureOfFilm(); // without a new one, the last one stands
+  worker.postMessage({ image, wanted, hasFilm: film !== null, under }, under ? [image, under] : [image]);
   isWanted = false;
 }
 
@@ -117,6 +154,7 @@ ${canvasesInside}</script>`;
 function pictureWriter(width: number, height: number, strip: number): string {
   return `
 const picture = new Uint8Array(${width * height * 4});
+let filmed = null;
 const used = new Uint8Array(${SLOTS});
 const file = open();
 let surface, ink;
@@ -142,10 +180,14 @@ async function freeSlot(file) {
   }
 }
 
-async function draw(image) {
+async function draw({ image, hasFilm, under }) {
+  if (hasFilm) filmed ??= new ImageData(${width}, ${height});
+  // all at once: each call waits for another thread, and a busy computer lets it wait
+  if (under) await under.copyTo(filmed.data, { format: 'RGBA' });
   for (let top = 0; top < ${height}; top += ${strip}) {
     const rows = Math.min(${strip}, ${height} - top);
-    ink.clearRect(0, 0, ${width}, ${strip});
+    if (hasFilm) ink.putImageData(filmed, 0, -top);
+    else ink.clearRect(0, 0, ${width}, ${strip});
     ink.drawElementImage(image, 0, -top);
     const frame = new VideoFrame(surface, { timestamp: 0 });
     const target = picture.subarray(top * ${width * 4}, (top + rows) * ${width * 4});
@@ -155,19 +197,20 @@ async function draw(image) {
     frame.close();
   }
   image.close();
+  under?.close();
 }
 
 async function write() {
   writing = true;
   while (next) {
     const slot = await freeSlot(await file);
-    const { image, wanted } = next;
+    const due = next;
     next = null;
     postMessage('taken');
-    await draw(image);
+    await draw(due);
     (await file).write(picture, { at: ${HEADER_BYTES} + slot * picture.length });
     (await file).write(Uint8Array.of(1), { at: ${TOKEN_BYTES} + slot });
-    painted(JSON.stringify({ slot, wanted }));
+    painted(JSON.stringify({ slot, wanted: due.wanted }));
   }
   writing = false;
 }
@@ -178,6 +221,8 @@ onmessage = ({ data }) => {
     ink = surface.getContext('2d', { willReadFrequently: true });
     return;
   }
+  next?.image.close();
+  next?.under?.close();
   next = data;
   if (!writing) write().catch(({ message }) => painted(JSON.stringify({ failure: message })));
 };`;

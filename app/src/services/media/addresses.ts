@@ -6,10 +6,13 @@ import { messageOf } from '../../utils/errors.ts';
 import { passOn } from '../../utils/web/passOn.ts';
 import { getConnectionSourceLabel } from '../switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
-import type { MediaSource } from './sources/MediaSource.ts';
+import type { MediaSource, RelayRequest } from './sources/MediaSource.ts';
 
 const SECRET = randomBytes(32);
 const HEADERS = ['accept-ranges', 'content-type', 'content-length', 'content-range'];
+
+/** Belongs behind an address, when the other computer can send the sound alone. */
+export const SOUND_ALONE = '?audio=1';
 
 type Relay = NonNullable<MediaSource['relay']>;
 
@@ -34,12 +37,14 @@ async function listen(): Promise<string> {
 }
 
 const answer: RequestListener = async ({ url = '', method, headers }, response) => {
-  const [, seal, id = '', name = ''] = url.split('/');
+  const { pathname, search } = new URL(url, 'http://localhost');
+  const [, seal, id = '', name = ''] = pathname.split('/');
   const server = servers.get(id);
   try {
     const mediaPath = decodeURIComponent(name);
     if (!server || seal !== sealOf(id, mediaPath)) return void response.writeHead(404).end();
-    const wanted = { method: method === 'HEAD' ? 'HEAD' : 'GET', range: headers.range } as const;
+    const wanted: RelayRequest = { method: method === 'HEAD' ? 'HEAD' : 'GET', range: headers.range };
+    if (search === SOUND_ALONE) wanted.form = { audio: '1' };
     const answer = await server.relay(server.connection, mediaPath, wanted);
     await passOn(answer!, response, HEADERS, getConnectionSourceLabel(server.connection));
   } catch (error) {

@@ -128,6 +128,8 @@ export interface MediaFile {
   bounds?: RecordBounds;
   /** What ffmpeg opens: the path itself, or an address of this computer behind which the file is fetched. */
   input: string;
+  /** The same for its sound alone, where another computer sends that. */
+  soundInput?: string;
   read(range?: Partial<ByteRange>): Readable;
   /** Another one once the content has changed; `sha256-` and its digest where the source tells it in no other way. */
   version(look?: ContentLook): Promise<string>;

@@ -5,7 +5,7 @@ import { Remembered } from '../../../utils/kept/Remembered.ts';
 import { asText, isRecord } from '../../../utils/looseValues.ts';
 import { multipart } from '../../../utils/web/multipart.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
-import { addressOf } from '../addresses.ts';
+import { addressOf, SOUND_ALONE } from '../addresses.ts';
 import { runMediaTask } from '../deviceTasks.ts';
 import { LookProgress } from '../looks/LookProgress.ts';
 import { lookThread } from '../looks/lookThread.ts';
@@ -40,11 +40,13 @@ export const mediaServer: MediaSource = {
     if (status === 403) throw refusal('Media path is outside the shared pool', 403);
     if (status !== 200) throw new ServiceError(`Media Server responded HTTP ${status}`, { statusCode: 502 });
     const size = Number(headers.get('content-length'));
+    const input = await addressOf(connection, mediaPath, mediaServer.relay!);
     return {
       path: `${connection.url}/${mediaPath}`,
       size,
       changedAt: new Date(headers.get('last-modified') ?? 0),
-      input: await addressOf(connection, mediaPath, mediaServer.relay!),
+      input,
+      soundInput: `${input}${SOUND_ALONE}`,
       read: (range) => readPool(connection, mediaPath, range),
       version: (look) => versionOf(connection, { path: mediaPath, size }, look),
     };
