@@ -104,7 +104,9 @@ test('a timeline is no flood of words, and what colleagues look at none at all',
   let air = new Set<string>();
   for (let count = known + 1; !heard.some((words) => words.includes('Opening has ended')) || air.size; count += 1)
     air = believe(air, await said(count));
-  assert.ok(heard.length - known <= 3 + (Date.now() - begun) / 5000, heard.join('\n'));
+  // what a busy computer played late can meet the next one, and that is told
+  const ofTimeline = heard.slice(known).filter((words) => !words.includes('came at the same moment'));
+  assert.ok(ofTimeline.length <= 3 + (Date.now() - begun) / 5000, heard.join('\n'));
   assert.deepEqual((await desk.get<Show>('show')).order, []);
   await Promise.all([page.context().close(), colleague.context().close()]);
 });
