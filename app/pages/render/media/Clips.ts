@@ -137,16 +137,20 @@ export class Clips {
     return true;
   }
 
-  /** The newest one that fills the picture. */
-  private placeFilm(): void {
+  /** The newest one that fills the picture: of what came before it nothing is seen. */
+  private get film(): VideoLayer | undefined {
     const films = [...this.layers.values()].filter((layer) => layer instanceof VideoLayer);
-    paintUnder(films.findLast(({ fillsPicture }) => fillsPicture)?.element ?? null);
+    return films.findLast(({ fillsPicture }) => fillsPicture);
   }
 
-  /** Nothing is seen of it below a later one. */
+  private placeFilm(): void {
+    paintUnder(this.film?.element ?? null);
+  }
+
   private isCovered(layer: Layer): boolean {
+    const { film } = this;
     const layers = [...this.layers.values()];
-    return layers.slice(layers.indexOf(layer) + 1).some((later) => later instanceof VideoLayer && later.fillsPicture);
+    return film !== undefined && layers.indexOf(film) > layers.indexOf(layer);
   }
 
   /** The engine takes it away: of what it did by itself controllers hear from this page. */

@@ -1,7 +1,7 @@
 import { LONGEST_WITHOUT_SOUND_MS } from '../../../shared/music.ts';
 import { clockNow } from '../clock.ts';
 import { CHANNELS, FRAME_BYTES, fadeInterleavedEdge, SECOND_BYTES, START_FADE_SAMPLES } from '../sound/audioBlocks.ts';
-import { type SoundEnding, SoundStream } from './SoundStream.ts';
+import { type SoundEnding, type SoundSource, SoundStream } from './SoundStream.ts';
 
 /** Decoding rests with so much ahead of what is played, until so little is left. */
 const MOST_AHEAD_BYTES = 1.5 * SECOND_BYTES;
@@ -15,12 +15,6 @@ interface Listener {
    * ends, and hears whether anything more can come.
    */
   onBrokeOff?: ((goesOn: boolean) => void) | undefined;
-}
-
-/** Where the server gives the sound from a second of the file on, and how much of it is wanted. */
-export interface SoundSource {
-  address: string;
-  bytes: number;
 }
 
 /** The sound of a file from one of its seconds on, decoded ahead of what is played. */
@@ -58,10 +52,8 @@ export class DecodedSound {
   }
 
   begin(): void {
-    const { address, bytes } = this.sourceFrom(this.from);
     this.stream = new SoundStream(
-      address,
-      bytes,
+      this.sourceFrom(this.from),
       (sound) => this.receive(sound),
       (ending) => this.streamEnded(ending),
     );

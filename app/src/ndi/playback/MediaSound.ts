@@ -19,8 +19,8 @@ import {
 } from '../sound/audioBlocks.ts';
 import { audioPrebufferBytes } from '../sound/audioBus.ts';
 import { Loudness } from '../sound/Loudness.ts';
-import { DecodedSound, type SoundSource } from './DecodedSound.ts';
-import type { SoundEnding } from './SoundStream.ts';
+import { DecodedSound } from './DecodedSound.ts';
+import type { SoundEnding, SoundSource } from './SoundStream.ts';
 
 /** 80 ms between having enough sound and being allowed to play it. */
 const CUSHION_SAMPLES = 3840n;

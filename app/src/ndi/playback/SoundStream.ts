@@ -1,6 +1,12 @@
 import { type ClientRequest, get as getHttp, type IncomingMessage } from 'node:http';
 import { get as getHttps } from 'node:https';
 
+/** Where the server gives a sound, and how much of it is wanted. */
+export interface SoundSource {
+  address: string;
+  bytes: number;
+}
+
 export interface SoundEnding {
   /** All came that there was. */
   isWhole: boolean;
@@ -12,17 +18,17 @@ export interface SoundEnding {
 export class SoundStream {
   private readonly request: ClientRequest;
   private answer: IncomingMessage | null = null;
-  private isResting = false;
   /** Nobody listens any more. */
   private isOver = false;
 
+  private left: number;
+
   constructor(
-    address: string,
-    /** No more is wanted. */
-    private left: number,
+    { address, bytes }: SoundSource,
     private readonly onSound: (bytes: Buffer) => void,
     private readonly onEnd: (ending: SoundEnding) => void,
   ) {
+    this.left = bytes;
     const get = address.startsWith('https:') ? getHttps : getHttp;
     this.request = get(address, (answer) => this.read(answer));
     this.request.on('error', (failure) => this.end({ isWhole: false, failure }));
@@ -36,7 +42,6 @@ export class SoundStream {
       this.end({ isWhole: false, ...(statusCode >= 500 && { failure }) });
       return;
     }
-    if (this.isResting) answer.pause();
     answer.on('error', () => {}); // it closes, too
     answer.on('close', () => this.end({ isWhole: answer.complete }));
     answer.on('data', (bytes: Buffer) => {
@@ -49,12 +54,10 @@ export class SoundStream {
   }
 
   rest(): void {
-    this.isResting = true;
     this.answer?.pause();
   }
 
   goOn(): void {
-    this.isResting = false;
     this.answer?.resume();
   }
 

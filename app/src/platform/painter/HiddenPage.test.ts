@@ -138,9 +138,6 @@ test('every kind of content is painted where it belongs, with its transparency',
   page.destroy();
 });
 
-const WITH_SMALL_MEMORY = ['-rm', 'sh', '-c', 'mount -t tmpfs -o size=1m none /dev/shm && exec "$0" "$@"'];
-const canMount = process.platform === 'linux' && spawnSync('unshare', [...WITH_SMALL_MEMORY, 'true']).status === 0;
-
 test('a film that fills the picture looks the same when it lies under the page', async () => {
   const page = openPage(SIZE);
   await page.load(`${origin}/inner`);
@@ -163,6 +160,9 @@ test('a film that fills the picture looks the same when it lies under the page',
   assert.equal(await page.run(`top.paintUnder(${film})`), false, 'a small one is the page’s own');
   page.destroy();
 });
+
+const WITH_SMALL_MEMORY = ['-rm', 'sh', '-c', 'mount -t tmpfs -o size=1m none /dev/shm && exec "$0" "$@"'];
+const canMount = process.platform === 'linux' && spawnSync('unshare', [...WITH_SMALL_MEMORY, 'true']).status === 0;
 
 test('all that works in a container without room in its shared memory', { skip: !canMount }, () => {
   const again = [...process.execArgv, '--test-name-pattern=every kind', import.meta.filename];

@@ -98,7 +98,8 @@ function pictureOfFilm() {
     return null;
   }
   const { format, visibleRect, displayWidth, displayHeight, rotation } = picture;
-  const isWhole = [visibleRect.width, displayWidth].every((size) => size === ${width}) && [visibleRect.height, displayHeight].every((size) => size === ${height});
+  const sizes = [visibleRect.width, visibleRect.height, displayWidth, displayHeight];
+  const isWhole = String(sizes) === '${[width, height, width, height]}';
   if (format === 'I420' && isWhole && !rotation) return picture;
   picture.close();
   return null;
@@ -221,8 +222,6 @@ onmessage = ({ data }) => {
     ink = surface.getContext('2d', { willReadFrequently: true });
     return;
   }
-  next?.image.close();
-  next?.under?.close();
   next = data;
   if (!writing) write().catch(({ message }) => painted(JSON.stringify({ failure: message })));
 };`;
