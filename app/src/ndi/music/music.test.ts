@@ -6,6 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { serveSound, soundingOutput } from '../../../../tests/support/soundingOutput.ts';
 import type { NdiMusicCommand } from '../../../shared/music.ts';
 import { portOf } from '../../listening.ts';
+import { clockNow } from '../clock.ts';
 import { handleNdiVideoCommand } from '../playback/commands.ts';
 import type { MediaSound } from '../playback/MediaSound.ts';
 import { checkAudioSources } from '../playback/sounds.ts';
@@ -98,7 +99,7 @@ test('whoever stops the music or clears the outputs doesn’t wait for a long cr
 
 test('a track whose decoder dies or hangs goes on at the very sample, and says when it can’t', async () => {
   const song = await serveSound((from) => `aevalsrc=(t+${from})/100|(t+${from})/100:d=60:s=48000`);
-  const { core, render1, tell, listen, ended, diagnostics } = player(song.server);
+  const { core, render1, tell, listen, names, ended, diagnostics } = player(song.server);
   tell('play', 'song');
   const { decoded } = [...render1.sound.sources.values()][0] as MediaSound;
   /** To the newest decoder. Its sound may come before anybody has told its number. */
@@ -108,16 +109,17 @@ test('a track whose decoder dies or hangs goes on at the very sample, and says w
   };
   const heard = [await listen(5)];
   await signal('SIGKILL');
+  // what it had already given comes first, and that may be much
+  while (song.decoders.length === 1) heard.push(await listen(5));
   heard.push(await listen(20));
 
   await signal('SIGSTOP');
-  const begunBefore = song.decoders.length;
-  while (song.decoders.length === begunBefore) {
+  do {
     if (decoded.isResting) heard.push(await listen(1));
-    else decoded.lastCameAt = 1;
-    checkAudioSources(core);
-    await pause(5);
-  }
+    else await pause(5);
+    decoded.lastCameAt = 1;
+  } while (!decoded.isStalled(clockNow()));
+  checkAudioSources(core);
   heard.push(await listen(20));
   const all = heard.flat();
   const begun = 48_000 - Math.round(all[48_000]! * SAMPLES_TO_FULL);
@@ -127,7 +129,7 @@ test('a track whose decoder dies or hangs goes on at the very sample, and says w
   assert.equal(wrong, -1, `at ${wrong / 48_000} s`);
 
   song.server.close().closeAllConnections();
-  await listen(20);
+  while (names().length > 0) await listen(1);
   assert.deepEqual(ended(), { 'torva-music-player-song': 'brokeOff' });
   assert.equal(diagnostics.at(-1)!.code, 'MUSIC_BROKE_OFF');
 });
