@@ -82,7 +82,7 @@ export interface MicrophonePacket extends MicrophoneTarget {
   data: Float32Array;
 }
 
-/** A small picture of an output: BGRA with straight alpha. */
+/** A small picture of an output: a WebP, which the page's browser unpacks. */
 export interface PreviewFrame {
   sequence: number;
   outputId: string;

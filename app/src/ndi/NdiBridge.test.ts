@@ -2,8 +2,10 @@ import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { afterEach, test } from 'node:test';
+import sharp from 'sharp';
 import { syntheticPlatform } from '../../../tests/support/paintedPages.ts';
 import type { BridgeLink } from '../../shared/desktop.ts';
+import type { PreviewFrame } from '../../shared/outputs.ts';
 import type { DesktopPlatform, DesktopWindow } from '../platform/DesktopPlatform.ts';
 import type { DesktopShell } from './desktopShell.ts';
 import type { NdiDiagnostic } from './EngineCore.ts';
@@ -97,7 +99,7 @@ test('findings about speed carry what the computer was doing, its processes once
   assert.deepEqual(audio?.details, { output: 'render1', systemResources: { logicalCpuCount: 8 } });
 });
 
-test('previews reach the page’s listener in order, as they were made', async () => {
+test('previews reach the page’s listener in order, and look as they were made', async () => {
   let receive: (payload: unknown) => void = () => {};
   const link = {
     on: (_: string, take: typeof receive) => {
@@ -107,16 +109,33 @@ test('previews reach the page’s listener in order, as they were made', async (
     send: () => {},
   } as unknown as BridgeLink;
   const send = packedPreviews((frame) => receive(frame));
-  const pictures = [randomBytes(500_000), Buffer.alloc(8, 1), Buffer.alloc(8, 2)];
-  const shown: Buffer[] = [];
+  const plain = (...bgra: number[]) => ({ width: 16, height: 16, frame: Buffer.alloc(16 * 16 * 4, Buffer.from(bgra)) });
+  const noise = { width: 480, height: 270, frame: randomBytes(480 * 270 * 4) };
+  const pictures = [noise, plain(240, 20, 60, 255), plain(0, 0, 200, 100)];
+  const shown: PreviewFrame[] = [];
   await new Promise<void>((resolve) => {
-    pictureMembers(link).onRenderPreviewFrame(({ frame }) => {
-      shown.push(Buffer.from(frame));
+    pictureMembers(link).onRenderPreviewFrame((preview) => {
+      shown.push(preview);
       if (shown.length === pictures.length) resolve();
     });
-    for (const [sequence, frame] of pictures.entries()) send({ sequence, frame } as RenderPreviewFrame);
+    for (const [sequence, picture] of pictures.entries()) send({ sequence, ...picture } as RenderPreviewFrame);
   });
-  assert.deepEqual(shown, pictures);
+  assert.deepEqual(
+    shown.map(({ sequence }) => sequence),
+    [0, 1, 2],
+  );
+  for (const [at, rgba] of [
+    [60, 20, 240, 255],
+    [200, 0, 0, 100],
+  ].entries()) {
+    const pixels = await sharp(shown[at + 1]!.frame)
+      .ensureAlpha()
+      .raw()
+      .toBuffer();
+    for (const [channel, value] of rgba.entries()) {
+      assert.ok(Math.abs(pixels[channel]! - value) < 8, `${[...pixels.subarray(0, 4)]}, not ${rgba}`);
+    }
+  }
 });
 
 test('a preview is small, paced, ends with the newest picture and rests while the window is resized', async () => {

@@ -15,8 +15,9 @@ function Frames({ output }: { output: Output }) {
   const canvas = useRef<HTMLCanvasElement>(null);
   useEffect(() => {
     const id = `render${output}`;
-    const stop = desktop!.onRenderPreviewFrame((frame) => {
-      if (frame.outputId === id && canvas.current) paint(canvas.current, frame);
+    let shown = Promise.resolve();
+    const stop = desktop!.onRenderPreviewFrame((preview) => {
+      if (preview.outputId === id) shown = shown.then(() => show(preview, canvas.current)).catch(console.error);
     });
     void desktop!.startRenderPreview(id);
     return () => {
@@ -27,17 +28,10 @@ function Frames({ output }: { output: Output }) {
   return <canvas ref={canvas} width={480} height={270} />;
 }
 
-/** A canvas takes red first. */
-function paint(canvas: HTMLCanvasElement, { width, height, frame }: PreviewFrame): void {
-  const image = new ImageData(width, height);
-  const { data } = image;
-  for (let at = 0; at < data.length; at += 4) {
-    data[at] = frame[at + 2]!;
-    data[at + 1] = frame[at + 1]!;
-    data[at + 2] = frame[at]!;
-    data[at + 3] = frame[at + 3]!;
-  }
-  canvas.getContext('2d')?.putImageData(image, 0, 0);
+/** Pictures outside of the script's own memory: the browser uses the same piece of its own for each. */
+async function show({ frame }: PreviewFrame, canvas: HTMLCanvasElement | null): Promise<void> {
+  const picture = await createImageBitmap(new Blob([frame as Uint8Array<ArrayBuffer>]));
+  canvas?.getContext('bitmaprenderer')?.transferFromImageBitmap(picture);
 }
 
 function Page({ output }: { output: Output }) {

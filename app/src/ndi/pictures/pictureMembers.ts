@@ -1,5 +1,5 @@
 import type { BridgeLink, DesktopEvents } from '../../../shared/desktop.ts';
-import type { LiveInputFrame, PreviewFrame } from '../../../shared/outputs.ts';
+import type { LiveInputFrame } from '../../../shared/outputs.ts';
 
 /** The page has these; the server's compiler doesn't know them. */
 interface Surface {
@@ -15,7 +15,7 @@ declare const OffscreenCanvas: new (
 
 /** How operator pages see the outputs and the live input. It runs inside the page, so it holds everything it uses. */
 export function pictureMembers(link: BridgeLink) {
-  /** Pictures come packed. Each is shown after the one before, and acknowledged however that ended. */
+  /** Each is shown after the one before, and acknowledged however that ended. */
   const pictures =
     <Channel extends 'ndi:frame' | 'ndi:render-preview-frame', Picture>(
       channel: Channel,
@@ -44,11 +44,6 @@ export function pictureMembers(link: BridgeLink) {
         end();
       };
     };
-  const inflated = async (preview: PreviewFrame) => {
-    const content = new Blob([preview.frame as Uint8Array<ArrayBuffer>]).stream();
-    const bytes = await new Response(content.pipeThrough(new DecompressionStream('deflate-raw'))).arrayBuffer();
-    return { ...preview, frame: new Uint8Array(bytes) };
-  };
   let surface: Surface | null = null;
   const decoded = async (live: LiveInputFrame) => {
     const { xres, yres, data } = live;
@@ -63,6 +58,6 @@ export function pictureMembers(link: BridgeLink) {
   };
   return {
     onNdiFrame: pictures('ndi:frame', 'ndi:ack-frame', decoded),
-    onRenderPreviewFrame: pictures('ndi:render-preview-frame', 'ndi:render-preview-ack', inflated),
+    onRenderPreviewFrame: pictures('ndi:render-preview-frame', 'ndi:render-preview-ack', async (preview) => preview),
   };
 }

@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
+import { readdir } from 'node:fs/promises';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { memoryFolder } from '../../utils/files/memoryFolder.ts';
 import { WebBrowser } from '../guest/WebBrowser.ts';
 import { PainterBrowser } from '../painter/PainterBrowser.ts';
 import { type Attached, Browser } from './Browser.ts';
@@ -24,4 +27,13 @@ test('the operator’s contrast theme colours his windows, and nothing that view
   assert.equal(await isForced(await painter.openPage(size.width, size.height)), false);
   assert.equal(await isForced(await guests.open(size)), false);
   assert.equal(await isForced(await windows.openPage({ url: 'about:blank', newWindow: true, ...size })), true);
+});
+
+test('a browser that is made ready and never needed leaves nothing behind', async () => {
+  const name = `unneeded-${process.pid}`;
+  const hasFolder = async () => (await readdir(memoryFolder())).some((entry) => entry.startsWith(`torva-${name}.`));
+  const guests = new WebBrowser(name, () => true);
+  while (!(await hasFolder())) await pause(10);
+  guests.close();
+  while (await hasFolder()) await pause(10);
 });

@@ -4,7 +4,7 @@ import { mkdir } from 'node:fs/promises';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
 import { memoryFolder, SHARED_MEMORY } from '../../utils/files/memoryFolder.ts';
-import { giveWay } from '../giveWay.ts';
+import { comeFirst, giveWay } from '../giveWay.ts';
 import type { Worker } from '../ProcessMeter.ts';
 import { DevTools, type DevToolsSession } from './DevTools.ts';
 import { findBrowser } from './findBrowser.ts';
@@ -45,10 +45,11 @@ const ALWAYS = [
 ];
 
 /**
- * Runs the browser and removes its temporary folder after it, even when this process is gone by then. It ends the way
- * the browser did, and lets go of the pipes, so that they close with the browser.
+ * Runs the browser once it is told to, and removes its temporary folder after it, even when this process is gone by
+ * then. It ends the way the browser did, and lets go of the pipes, so that they close with the browser.
  */
 const RUN_AND_CLEAR = `
+read -r word <&3 || { rm -rf "$0"; exit; }
 "$@" &
 exec 3<&- 4>&-
 wait $!
@@ -79,10 +80,15 @@ export interface BrowserOptions {
   /** Its pages come to viewers. */
   isForViewers?: boolean;
   /**
-   * It steps back for the outputs when the processor has too much to do. The operator's own can't: its window opens web
-   * pages and sends cuts.
+   * When the processor has too much to do. The operator's own can't step back: its window opens web pages and sends
+   * cuts.
    */
-  givesWay?: boolean;
+  goes?: 'first' | 'last' | undefined;
+  /**
+   * It begins only then. Linux copies the map of all its memory for a process that starts another: with the outputs'
+   * pictures in there, that holds them up for a third of a second. So this part is done at once.
+   */
+  when?: Promise<unknown>;
   switches?: string[];
 }
 
@@ -134,7 +140,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
   }
 
   static async launch(options: BrowserOptions): Promise<Browser> {
-    const { desktop, profile: kept, headless, isForViewers = false, givesWay = false, switches = [] } = options;
+    const { desktop, profile: kept, headless, isForViewers = false, goes, when, switches = [] } = options;
     const program = findBrowser();
     if (!program)
       throw new Error('No Chromium, Chrome, Edge or Brave found. Install one, or name it in TORVA_BROWSER.');
@@ -149,7 +155,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
     if (memoryFolder() !== SHARED_MEMORY) all.push('--disable-dev-shm-usage');
     if (headless) all.push('--headless=new', '--hide-scrollbars');
     if (process.getuid?.() === 0) all.push('--no-sandbox', '--test-type'); // no sandbox for root, and no word about it
-    const browser = new Browser(await start(program, all, { temporary, givesWay }), profile, temporary);
+    const browser = new Browser(await start(program, all, { temporary, goes, when }), profile, temporary);
     const late = setTimeout(() => browser.kill(), LAUNCH_MS);
     await browser.session
       .send('Target.setDiscoverTargets', { discover: true })
@@ -227,16 +233,27 @@ export class Browser extends EventEmitter<BrowserEvents> {
 async function start(
   program: string,
   switches: string[],
-  { temporary, givesWay }: { temporary: string; givesWay: boolean },
+  { temporary, goes, when }: Pick<BrowserOptions, 'goes' | 'when'> & { temporary: string },
 ): Promise<ChildProcess> {
   const options: SpawnOptions = { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: true };
   // Elsewhere the path would be too long for the browser's sockets.
   if (process.platform === 'linux') options.env = { ...process.env, TMPDIR: temporary };
-  const child =
-    process.platform === 'win32'
-      ? spawn(program, switches, options)
-      : spawn('sh', ['-c', RUN_AND_CLEAR, temporary, program, ...switches], options);
-  if (child.pid && givesWay) giveWay(child.pid);
+  const hasShell = process.platform !== 'win32';
+  if (!hasShell) await when;
+  const child = hasShell
+    ? spawn('sh', ['-c', RUN_AND_CLEAR, temporary, program, ...switches], options)
+    : spawn(program, switches, options);
+  if (child.pid && goes) (goes === 'first' ? comeFirst : giveWay)(child.pid);
   await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject));
-  return child;
+  if (!hasShell) return child;
+  const orders = child.stdio[3] as Writable;
+  try {
+    await when;
+    if (child.exitCode !== null || child.signalCode !== null) throw new Error('It was ended before it began');
+    orders.write('begin\n');
+    return child;
+  } catch (error) {
+    orders.destroy();
+    throw error;
+  }
 }

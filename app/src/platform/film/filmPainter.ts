@@ -1,4 +1,4 @@
-import { canvasesInside } from '../painter/pageScripts.ts';
+import { canvasesInside } from '../painter/canvasesInside.ts';
 
 /**
  * The page around a page that is filmed. It gives its pictures with their transparency, one when it is asked, and

@@ -5,6 +5,12 @@ import { sizeOfJpeg } from './sizeOfJpeg.ts';
 const PAINTED = ['firstPaint', 'networkIdle'];
 /** A busy browser tells of pictures so late; what seems older comes from a clock that was set back. */
 const LATEST_MS = 10_000;
+/** Outputs show no more of a page than one picture in this time. */
+const QUICK_MS = 1000 / 30;
+const LONGEST_REST_MS = 250;
+/** With so many that nobody has acknowledged, the browser leaves out what comes next. */
+const MOST_AT_ONCE = 3;
+const STILL_MS = 500;
 
 /**
  * Pictures of a page as it changes. A document that has painted nothing yet is white, and gives none; nor do the
@@ -18,6 +24,12 @@ export class PagePictures {
   private filmed = { document: '', at: 0 };
   /** Of the JPEGs; 0 while nobody wants them. */
   private quality = 0;
+  private unacknowledged = 0;
+  /** The newest acknowledgement is sent then. */
+  private restsUntil = 0;
+  /** What the browser has left out may be how the page looks now. */
+  private hasGap = false;
+  private still: NodeJS.Timeout | undefined;
 
   constructor(
     private readonly page: Attached,
@@ -34,8 +46,9 @@ export class PagePictures {
       this.begin().catch(() => {}); // it was closed meanwhile
     });
     session.on('Page.screencastFrame', ({ data, sessionId, metadata }) => {
-      session.tell('Page.screencastFrameAck', { sessionId });
-      if (!this.isNews(1000 * metadata.timestamp!)) return;
+      const takenAt = 1000 * metadata.timestamp!;
+      this.acknowledge(sessionId, Date.now() - takenAt);
+      if (!this.isNews(takenAt)) return;
       const picture = Buffer.from(data, 'base64');
       const { width, height } = sizeOfJpeg(picture) ?? {};
       // a busy browser begins with the size that its window had first
@@ -48,9 +61,33 @@ export class PagePictures {
     await this.begin();
   }
 
+  /**
+   * Where a picture takes long, its browser rests for as long before the next one: it would take the memory and the
+   * processors from the outputs' own pages.
+   */
+  private acknowledge(sessionId: number, tookMs: number): void {
+    const rest = tookMs > QUICK_MS ? Math.min(tookMs, LONGEST_REST_MS) : 0;
+    const now = performance.now();
+    this.restsUntil = Math.max(now, this.restsUntil + rest);
+    this.unacknowledged += 1;
+    if (this.unacknowledged >= MOST_AT_ONCE) this.hasGap = true;
+    clearTimeout(this.still);
+    setTimeout(() => {
+      this.unacknowledged -= 1;
+      this.page.session.tell('Page.screencastFrameAck', { sessionId });
+      if (this.unacknowledged === 0 && this.hasGap) this.lookAgain();
+    }, this.restsUntil - now).unref();
+  }
+
+  private lookAgain(): void {
+    clearTimeout(this.still);
+    this.still = setTimeout(() => this.begin().catch(() => {}), STILL_MS).unref(); // it was closed meanwhile
+  }
+
   /** Only a new start shows a page that stands still. */
   private async begin(): Promise<void> {
     const { session } = this.page;
+    this.hasGap = false;
     await session.send('Page.stopScreencast');
     this.filmed = { document: this.painted ?? '', at: Date.now() };
     if (this.quality) await session.send('Page.startScreencast', { format: 'jpeg', quality: this.quality });

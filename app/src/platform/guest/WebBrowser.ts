@@ -9,6 +9,8 @@ const ANSWER_MS = 5000;
 /** The browser of all pages of the wide web: where somebody has signed in on one of them, the next one is signed in, too. */
 export class WebBrowser implements GuestBrowser {
   private running: Promise<Browser> | null = null;
+  /** Made ready before the outputs run. It begins with the first page. */
+  private first: ReturnType<WebBrowser['makeReady']> | null;
   private readonly pages = new Set<GuestPage>();
   /** Of each browser in which a page was muted. */
   private readonly loudspeakers = new WeakMap<Browser, Promise<Loudspeaker | undefined>>();
@@ -16,7 +18,9 @@ export class WebBrowser implements GuestBrowser {
   constructor(
     private readonly name: string,
     private readonly mayConnect: MayConnect,
-  ) {}
+  ) {
+    this.first = this.makeReady();
+  }
 
   openPage(options: GuestPageOptions): GuestPage {
     const page = new WebPage(this, options);
@@ -36,6 +40,8 @@ export class WebBrowser implements GuestBrowser {
 
   close(): void {
     for (const page of this.pages) page.destroy();
+    this.first?.cancel();
+    this.first = null;
     this.end();
   }
 
@@ -58,8 +64,23 @@ export class WebBrowser implements GuestBrowser {
     return browser.openPage({ url: 'about:blank', newWindow: true, width, height }).finally(() => clearTimeout(late));
   }
 
+  private makeReady() {
+    let begin = () => {};
+    let cancel = () => {};
+    const when = new Promise<void>((resolve, reject) => {
+      begin = resolve;
+      cancel = () => reject(new Error('No page was opened'));
+    });
+    const browser = this.start(when);
+    browser.catch(() => {}); // whoever opens a page begins another one
+    return { browser, begin, cancel };
+  }
+
   private launch(): Promise<Browser> {
-    const launched = this.start();
+    const { first } = this;
+    this.first = null;
+    first?.begin();
+    const launched = first ? first.browser.catch(() => this.start()) : this.start();
     const forget = () => {
       if (this.running === launched) this.running = null;
     };
@@ -67,13 +88,14 @@ export class WebBrowser implements GuestBrowser {
     return launched;
   }
 
-  private async start(): Promise<Browser> {
+  private async start(when?: Promise<void>): Promise<Browser> {
     const proxy = await openGuestProxy(this.mayConnect);
     const options = {
       desktop: this.name,
       headless: true,
       isForViewers: true,
-      givesWay: true,
+      goes: 'last' as const,
+      when,
       switches: behindProxy(proxy.port),
     };
     const browser = await Browser.launch(options).catch((error) => {

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import sharp from 'sharp';
 import { PATIENCE_MS } from '../../../../tests/support/patience.ts';
 import { WebBrowser } from './WebBrowser.ts';
@@ -130,4 +131,41 @@ test('who signs in on a page is known on the next one, until the browser is clos
 
   browser.close();
   assert.equal(await known(), 'null');
+});
+
+test('of a page that moved, the last picture shows how it stands', async (t) => {
+  const browser = new WebBrowser(`test-${process.pid}-moves`, () => true);
+  t.after(() => browser.close());
+  const page = browser.openPage({ width: 1920, height: 1080, onNavigate: () => true });
+  const colours: Promise<number[]>[] = [];
+  page.on('picture', (jpeg) =>
+    colours.push(
+      sharp(jpeg)
+        .resize(1, 1)
+        .raw()
+        .toBuffer()
+        .then((pixel) => [...pixel]),
+    ),
+  );
+  page.sendPictures(true, 86);
+  await page.load(`http://127.0.0.1:${portOf(outside)}/`);
+  await page.run(`new Promise((ended) => {
+    let step = 0;
+    const move = () => {
+      document.body.style.background = step === 60 ? '#f00' : 'rgb(0, ' + step * 4 + ', 0)';
+      step += 1;
+      if (step > 60) ended(1);
+      else requestAnimationFrame(move);
+    };
+    move();
+  })`);
+  const until = Date.now() + PATIENCE_MS;
+  const isRed = async () => {
+    const [red = 0, green = 0] = (await colours.at(-1)) ?? [];
+    return red > 200 && green < 50;
+  };
+  while (!(await isRed())) {
+    assert.ok(Date.now() < until, 'an older picture stands');
+    await pause(50);
+  }
 });

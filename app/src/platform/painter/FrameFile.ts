@@ -1,6 +1,6 @@
 import { type FileHandle, open, readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { HEADER_BYTES, SLOTS, TOKEN_BYTES } from './pageScripts.ts';
+import { HEADER_BYTES, SLOTS, TOKEN_BYTES } from './pictureWriter.ts';
 
 /** The file that a page's pictures come through, found in the browser's profile by the name the page gave it. */
 export class FrameFile {

@@ -6,7 +6,7 @@ import type { Bitmap, PaintedPage, PaintedPageEvents, PaintedPageOptions } from 
 import { FrameFile } from './FrameFile.ts';
 import { openPainter } from './openPainter.ts';
 import type { PainterBrowser } from './PainterBrowser.ts';
-import { painterPage } from './pageScripts.ts';
+import { painterPage } from './painterPage.ts';
 
 /** `wanted` counts the captures that had been asked for when the picture was taken. */
 type WorkerNote = { token: string } | { slot: number; wanted: number } | { failure: string };

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
 import type { DevToolsSession } from '../browser/DevTools.ts';
-import { insidePaintedPage } from './pageScripts.ts';
+import { insidePaintedPage } from './insidePaintedPage.ts';
 
 interface PainterOptions {
   /** Of what it will paint: the browser draws nothing of another one. */
