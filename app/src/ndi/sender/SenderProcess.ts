@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
-import { comeFirst } from '../../platform/giveWay.ts';
+import { comeFirst } from '../../platform/precedence.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import { FOURCC_BGRA, FRAME_TYPE_PROGRESSIVE, type NdiAudioFrame, type NdiVideoFrame } from '../frames.ts';

@@ -10,7 +10,7 @@ const QUICK_MS = 1000 / 30;
 const LONGEST_REST_MS = 250;
 /** With so many that nobody has acknowledged, the browser leaves out what comes next. */
 const MOST_AT_ONCE = 3;
-const STILL_MS = 500;
+const STILL_MS = 1000;
 
 /**
  * Pictures of a page as it changes. A document that has painted nothing yet is white, and gives none; nor do the
