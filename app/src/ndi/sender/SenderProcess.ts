@@ -1,5 +1,4 @@
 import type { ChildProcess } from 'node:child_process';
-import { comeFirst } from '../../platform/precedence.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import { FOURCC_BGRA, FRAME_TYPE_PROGRESSIVE, type NdiAudioFrame, type NdiVideoFrame } from '../frames.ts';
@@ -50,7 +49,6 @@ export class SenderProcess {
       name: 'Torva NDI Sender',
       env: { ...PICTURE_MEMORY, UV_THREADPOOL_SIZE: String(THREAD_POOL_SIZE) },
     });
-    if (this.child.pid) comeFirst(this.child.pid);
     this.start = watchStart(this.child, { name: 'the NDI sender', code: 'NDI_SENDER', patience: READY_TIMEOUT_MS });
     logHelperOutput(this.child, '[NDI sender]', core.logger);
     this.child.on('message', (message) => listeners.report(message as SenderReport));

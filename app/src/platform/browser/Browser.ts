@@ -4,8 +4,8 @@ import { mkdir } from 'node:fs/promises';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
 import { memoryFolder, SHARED_MEMORY } from '../../utils/files/memoryFolder.ts';
+import { giveWay } from '../giveWay.ts';
 import type { Worker } from '../ProcessMeter.ts';
-import { comeFirst, giveWay } from '../precedence.ts';
 import { DevTools, type DevToolsSession } from './DevTools.ts';
 import { findBrowser } from './findBrowser.ts';
 import { openTemporaryFolder, removeFolder } from './temporaryFolder.ts';
@@ -80,10 +80,10 @@ export interface BrowserOptions {
   /** Its pages come to viewers. */
   isForViewers?: boolean;
   /**
-   * When the processor has too much to do. The operator's own can't step back: its window opens web pages and sends
-   * cuts.
+   * It steps back for the outputs when the processor has too much to do. The operator's own can't: its window opens web
+   * pages and sends cuts.
    */
-  goes?: 'first' | 'last' | undefined;
+  givesWay?: boolean;
   /**
    * It begins only then. Linux copies the map of all its memory for a process that starts another: with the outputs'
    * pictures in there, that holds them up for a third of a second. So this part is done at once.
@@ -140,7 +140,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
   }
 
   static async launch(options: BrowserOptions): Promise<Browser> {
-    const { desktop, profile: kept, headless, isForViewers = false, goes, when, switches = [] } = options;
+    const { desktop, profile: kept, headless, isForViewers = false, givesWay = false, when, switches = [] } = options;
     const program = findBrowser();
     if (!program)
       throw new Error('No Chromium, Chrome, Edge or Brave found. Install one, or name it in TORVA_BROWSER.');
@@ -155,7 +155,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
     if (memoryFolder() !== SHARED_MEMORY) all.push('--disable-dev-shm-usage');
     if (headless) all.push('--headless=new', '--hide-scrollbars');
     if (process.getuid?.() === 0) all.push('--no-sandbox', '--test-type'); // no sandbox for root, and no word about it
-    const browser = new Browser(await start(program, all, { temporary, goes, when }), profile, temporary);
+    const browser = new Browser(await start(program, all, { temporary, givesWay, when }), profile, temporary);
     const late = setTimeout(() => browser.kill(), LAUNCH_MS);
     await browser.session
       .send('Target.setDiscoverTargets', { discover: true })
@@ -233,7 +233,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
 async function start(
   program: string,
   switches: string[],
-  { temporary, goes, when }: Pick<BrowserOptions, 'goes' | 'when'> & { temporary: string },
+  { temporary, givesWay, when }: { temporary: string; givesWay: boolean; when: Promise<unknown> | undefined },
 ): Promise<ChildProcess> {
   const options: SpawnOptions = { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: true };
   // Elsewhere the path would be too long for the browser's sockets.
@@ -243,7 +243,7 @@ async function start(
   const child = hasShell
     ? spawn('sh', ['-c', RUN_AND_CLEAR, temporary, program, ...switches], options)
     : spawn(program, switches, options);
-  if (child.pid && goes) (goes === 'first' ? comeFirst : giveWay)(child.pid);
+  if (child.pid && givesWay) giveWay(child.pid);
   await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject));
   if (!hasShell) return child;
   const orders = child.stdio[3] as Writable;

@@ -94,7 +94,7 @@ export class WebBrowser implements GuestBrowser {
       desktop: this.name,
       headless: true,
       isForViewers: true,
-      goes: 'last' as const,
+      givesWay: true,
       when,
       switches: behindProxy(proxy.port),
     };

@@ -66,7 +66,6 @@ export class PainterBrowser {
       desktop: this.name,
       headless: true,
       isForViewers: true,
-      goes: 'first',
       switches: PAINTER_SWITCHES,
     });
     this.current = browser;
