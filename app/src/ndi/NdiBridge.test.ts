@@ -118,6 +118,7 @@ test('previews reach the page’s listener in order, and look as they were made'
       shown.push(preview);
       if (shown.length === pictures.length) resolve();
     });
+    send({ sequence: -1, ...noise, frame: Buffer.alloc(8) } as RenderPreviewFrame); // a broken one holds up none
     for (const [sequence, picture] of pictures.entries()) send({ sequence, ...picture } as RenderPreviewFrame);
   });
   assert.deepEqual(

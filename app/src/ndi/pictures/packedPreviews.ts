@@ -1,4 +1,5 @@
 import sharp, { type Matrix3x3 } from 'sharp';
+import { messageOf } from '../../utils/errors.ts';
 import type { RenderPreviewFrame } from './RenderPreviews.ts';
 
 const RED_FIRST: Matrix3x3 = [
@@ -18,6 +19,8 @@ export function packedPreviews(send: (frame: RenderPreviewFrame) => void): (fram
     const { width, height } = frame;
     const picture = sharp(frame.frame, { raw: { width, height, channels: 4 } });
     const packing = picture.recomb(RED_FIRST).webp(WEBP).toBuffer();
-    sent = Promise.all([packing, sent]).then(([packed]) => send({ ...frame, frame: packed }));
+    sent = Promise.all([packing, sent])
+      .then(([packed]) => send({ ...frame, frame: packed }))
+      .catch((error) => console.warn('[NDI Preview] Could not pack a frame:', messageOf(error)));
   };
 }

@@ -5,7 +5,7 @@ import { sizeOfJpeg } from './sizeOfJpeg.ts';
 const PAINTED = ['firstPaint', 'networkIdle'];
 /** A busy browser tells of pictures so late; what seems older comes from a clock that was set back. */
 const LATEST_MS = 10_000;
-/** Outputs show no more of a page than one picture in this time. */
+/** A browser that takes no longer for a picture needs no rest. */
 const QUICK_MS = 1000 / 30;
 const LONGEST_REST_MS = 250;
 /** With so many that nobody has acknowledged, the browser leaves out what comes next. */
@@ -43,7 +43,7 @@ export class PagePictures {
     session.on('Page.lifecycleEvent', ({ loaderId, name }) => {
       if (!PAINTED.includes(name) || loaderId !== this.document || loaderId === this.painted) return;
       this.painted = loaderId;
-      this.begin().catch(() => {}); // it was closed meanwhile
+      this.beginAgain();
     });
     session.on('Page.screencastFrame', ({ data, sessionId, metadata }) => {
       const takenAt = 1000 * metadata.timestamp!;
@@ -75,13 +75,12 @@ export class PagePictures {
     setTimeout(() => {
       this.unacknowledged -= 1;
       this.page.session.tell('Page.screencastFrameAck', { sessionId });
-      if (this.unacknowledged === 0 && this.hasGap) this.lookAgain();
+      if (this.unacknowledged === 0 && this.hasGap) this.still = setTimeout(() => this.beginAgain(), STILL_MS).unref();
     }, this.restsUntil - now).unref();
   }
 
-  private lookAgain(): void {
-    clearTimeout(this.still);
-    this.still = setTimeout(() => this.begin().catch(() => {}), STILL_MS).unref(); // it was closed meanwhile
+  private beginAgain(): void {
+    this.begin().catch(() => {}); // it was closed meanwhile
   }
 
   /** Only a new start shows a page that stands still. */
