@@ -6,6 +6,7 @@ import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import sharp from 'sharp';
 import { PATIENCE_MS } from '../../../../tests/support/patience.ts';
+import type { GuestPage } from '../DesktopPlatform.ts';
 import { WebBrowser } from './WebBrowser.ts';
 
 const PAGE = `<!doctype html><title>Guest</title><body style="margin:0;background:#00f">
@@ -121,13 +122,20 @@ test('who signs in on a page is known on the next one, until the browser is clos
   await isKnown();
   first.destroy();
 
-  const hasty = browser.openPage({ width: 640, height: 360, onNavigate: () => true });
-  hasty.sendPictures(true, 86);
-  hasty.once('loaded', () => hasty.destroy()); // another one was played before its first picture
-  const isClosed = once(hasty, 'closed');
-  hasty.load(`http://127.0.0.1:${portOf(outside)}/`).catch(() => {});
-  await isClosed;
-  await isKnown();
+  const leavesBeforeItsFirstPicture = async (leave: (page: GuestPage) => void) => {
+    const hasty = browser.openPage({ width: 640, height: 360, onNavigate: () => true });
+    hasty.sendPictures(true, 86);
+    hasty.once('loaded', () => leave(hasty));
+    const isClosed = once(hasty, 'closed');
+    hasty.load(`http://127.0.0.1:${portOf(outside)}/`).catch(() => {});
+    await isClosed;
+    await isKnown();
+  };
+  await leavesBeforeItsFirstPicture((page) => page.destroy()); // for another one
+  await leavesBeforeItsFirstPicture((page) => {
+    page.sendPictures(false, 86); // for a clip, and another page was played much later
+    setTimeout(() => page.destroy(), 3500);
+  });
 
   browser.close();
   assert.equal(await known(), 'null');

@@ -33,9 +33,10 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
   private readonly opened: Promise<Opened>;
   private content: PageContent | undefined;
   private loadedAt = Number.POSITIVE_INFINITY;
-  /** When pictures of it were first wanted. */
+  /** Since when pictures of it are wanted. */
   private wantedAt = Number.POSITIVE_INFINITY;
   private hasPicture = false;
+  private hasStayedDark = false;
 
   constructor(
     private readonly home: Home,
@@ -81,7 +82,8 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
   }
 
   sendPictures(wanted: boolean, quality: number): void {
-    if (wanted) this.wantedAt = Math.min(this.wantedAt, performance.now());
+    this.hasStayedDark = this.staysDark;
+    this.wantedAt = wanted ? Math.min(this.wantedAt, performance.now()) : Number.POSITIVE_INFINITY;
     this.tell((_, { pictures }) => pictures.send(wanted ? quality : 0));
     this.tell((_, { page }) => this.home.setAudible(page.browser, wanted));
   }
@@ -111,9 +113,14 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     this.content?.end();
     this.tell((_, { page }) => page.browser.session.send('Target.closeTarget', { targetId: page.targetId }));
     // The browser may be at fault, and would show no other page either. Without need, sign-ins would be lost.
-    const awaitedMs = performance.now() - Math.max(this.loadedAt, this.wantedAt);
-    if (awaitedMs > PAINT_MS && !this.hasPicture) this.home.end();
+    if (this.staysDark) this.home.end();
     this.emit('closed');
+  }
+
+  /** It has loaded and pictures of it are wanted, or were, but none came in all that time. */
+  private get staysDark(): boolean {
+    const awaitedMs = performance.now() - Math.max(this.loadedAt, this.wantedAt);
+    return !this.hasPicture && (this.hasStayedDark || awaitedMs > PAINT_MS);
   }
 
   private async open(): Promise<Opened> {
