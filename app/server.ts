@@ -44,6 +44,7 @@ const closeConnections = closerOf(server);
 // The hosted service's visitors all come through its proxy.
 if (isDesktopRuntime()) limitConnections(server);
 export const io = new SocketServer(server, config.socketio);
+browserFrames.serve(server);
 answerInTurn(server);
 limitRequestsAtOnce(server);
 startTheRestAfterTheFirstAnswer(server, container.resolve('database'));

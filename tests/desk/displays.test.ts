@@ -129,6 +129,20 @@ test('the stage reads what is on air and comes next, whatever a second controlle
   await Promise.all([timer, first, second].map((page) => page.close()));
 });
 
+test('four controllers in one browser leave it connections for their keys, and for further pages', async () => {
+  const desks = [];
+  for (let nth = 0; nth < 4; nth += 1) desks.push(await open('/controller', 1366, 768));
+  const timer = await open('/stage-timer');
+  for (const [nth, desk] of desks.entries()) {
+    await desk.getByRole('tab', { name: 'Timer' }).click();
+    const length = desk.getByRole('tabpanel').filter({ visible: true }).getByLabel('Length');
+    await length.fill(`3${nth}:00`);
+    await length.press('Enter');
+    await timer.getByText(`3${nth}:00`, { exact: true }).waitFor();
+  }
+  await Promise.all([...desks, timer].map((page) => page.close()));
+});
+
 async function teamToken(): Promise<string> {
   const headers = { 'X-Render-Token': account.render_token };
   const answer = await fetch(`${server.url}/api/teams/active-by-token`, { headers });

@@ -10,6 +10,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import express from 'express';
 import sharp from 'sharp';
 import type { DesktopWindow } from '../../app/src/platform/DesktopPlatform.ts';
+import { openPictures } from '../support/webPagePictures.ts';
 import { freePort } from '../support/wholeDesktop.ts';
 
 // The desktop with its controller page, its local server, and one site of the wide web.
@@ -28,9 +29,10 @@ const { toolbarBridge }: typeof import('../../app/src/browser/toolbar-bridge.ts'
 
 const COLOURS: Record<string, string> = { '/red': '#f00', '/blue': '#00f' };
 const platform = await Platform.open(home);
-const localApp = express()
-  .get('/controller', (_request, response) => void response.type('html').send('<title>Controller</title>'))
-  .get('/stream/:output', frames.serve);
+const localApp = express().get(
+  '/controller',
+  (_request, response) => void response.type('html').send('<title>Controller</title>'),
+);
 let local: Server;
 let site: Server;
 let controller: DesktopWindow;
@@ -46,6 +48,7 @@ const originOf = (server: Server) => `http://127.0.0.1:${portOf(server)}`;
 before(async () => {
   const port = Number(await freePort());
   local = localApp.listen(0, '127.0.0.1');
+  frames.serve(local);
   site = createServer(async (request, response) => {
     const { pathname, searchParams } = new URL(request.url!, 'http://site');
     while (isHeldUp) await pause(10);
@@ -87,16 +90,12 @@ const liveRow = () => ask('getLiveActionBrowserRow');
 
 /** The next picture of an output that `fits`, with its priority; an empty packet gives null. */
 async function picture(output: number, fits: (rgb: number[] | null, priority: number) => boolean): Promise<void> {
-  const answer = await fetch(`${originOf(local)}/stream/${output}`, { headers: { 'Sec-Fetch-Site': 'same-origin' } });
-  let bytes = Buffer.alloc(0);
-  for await (const chunk of answer.body!) {
-    bytes = Buffer.concat([bytes, chunk]);
-    while (bytes.length >= 8 && bytes.length >= 8 + bytes.readUInt32BE(0)) {
-      const end = 8 + bytes.readUInt32BE(0);
-      if (fits(await cornerOf(bytes.subarray(8, end)), bytes.readInt32BE(4))) return;
-      bytes = bytes.subarray(end);
-    }
+  const { channel, next } = openPictures(originOf(local), output);
+  for (;;) {
+    const { jpeg, priority } = await next();
+    if (fits(await cornerOf(jpeg), priority)) break;
   }
+  channel.close();
 }
 
 async function cornerOf(jpeg: Buffer): Promise<number[] | null> {

@@ -16,6 +16,7 @@ import { launchBrowser } from '../support/launchBrowser.ts';
 import type { SeenFrame } from '../support/ndiReceiver.ts';
 import { makeSpeakingBrowser, pageAt, windowsOf } from '../support/speakingBrowser.ts';
 import { watchOutput } from '../support/watchOutput.ts';
+import { openPictures } from '../support/webPagePictures.ts';
 import { freePort, processesOf, startDesktop, type WholeDesktop } from '../support/wholeDesktop.ts';
 
 // Web pages of the rundown from any controller, through the desktop's own window, to a receiver of the output.
@@ -143,13 +144,12 @@ function startedBy(pids: number[]): number[] {
 
 const isPage = (pid: number) => readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('--type=renderer');
 
-/** Whether the stream of a desktop's page has a picture now. */
+/** Whether a desktop's page is sent a picture now. */
 async function pictureOf(output: number): Promise<string> {
-  const answer = await fetch(`${url}/api/action-browser/stream/${output}`, {
-    headers: { 'Sec-Fetch-Site': 'same-origin' },
-  });
-  const { value } = await answer.body!.getReader().read();
-  return Buffer.from(value!).readUInt32BE(0) ? 'some' : 'none';
+  const { channel, next } = openPictures(url, output);
+  const { jpeg } = await next();
+  channel.close();
+  return jpeg.length ? 'some' : 'none';
 }
 
 const lineOf = (controller: Page, name: string) => controller.locator('.run .row', { hasText: name });

@@ -45,7 +45,7 @@ const clips = new Clips(plane('media'), address, {
 const socket = address.headless ? null : connect();
 // Web pages come from the desktop on this computer; from anywhere else they would only be refused.
 const isAtTheDesktop = ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname);
-if (isAtTheDesktop && !address.headless) void showWebPage(plane('graphics'), address.output);
+if (isAtTheDesktop && !address.headless) showWebPage(plane('graphics'), address.output);
 
 function tellTrouble(row: string, trouble: string, more: Pick<AirTrouble, 'isLate' | 'isOver'> = {}): void {
   if (film) film.trouble ??= trouble;

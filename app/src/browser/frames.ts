@@ -1,19 +1,24 @@
-import type { Request, Response } from 'express';
+import type { IncomingMessage, Server } from 'node:http';
+import { type WebSocket, WebSocketServer } from 'ws';
 import { isDesktopRuntime } from '../config/index.ts';
-import { isFromThisComputer } from '../middleware/localOperator.ts';
+import { callerOf, hasNamedThisComputer } from '../middleware/localOperator.ts';
+import { isLoopback } from '../utils/web/ownAddress.ts';
 
 /** The outputs that a picture is for. */
 export type RenderTarget = '1' | '2' | 'both';
 
 interface Client {
-  response: Response;
+  channel: WebSocket;
   output: string;
-  /** The connection took no more; it gets the newest picture once it does. */
+  /** A picture is on its way to it; then it gets the newest. */
   blocked: boolean;
   written: Buffer | null;
 }
 
-const LOCAL_NAMES = ['localhost', '127.0.0.1', '[::1]'];
+const ADDRESS = /^\/api\/action-browser\/stream\/([12])$/;
+/** The page gives up when it is closed with this. */
+const REFUSED = 1008;
+const GOING_AWAY = 1001;
 const HEADER_BYTES = 8;
 const NO_FRAME = Buffer.alloc(HEADER_BYTES);
 
@@ -42,55 +47,55 @@ export function keepOn(kept: RenderTarget | 'none'): void {
 /** Ends every stream. */
 export function close(): void {
   current = null;
-  for (const { response } of clients) response.end();
+  for (const { channel } of clients) channel.close(GOING_AWAY);
   clients.clear();
 }
 
-/** Streams pictures to the render page of one output, and to nobody else. */
-export function serve(request: Request, response: Response): void {
-  const output = String(request.params.output);
-  if (!isOwnPage(request) || !['1', '2'].includes(output)) {
-    response.status(404).end();
-    return;
-  }
-  if (request.method !== 'GET') {
-    response.status(405).set('Allow', 'GET').end();
-    return;
-  }
-  response.set({
-    'Content-Type': 'application/octet-stream',
-    'Cache-Control': 'no-store, no-transform',
-    'Cross-Origin-Resource-Policy': 'same-origin',
+/**
+ * Sends pictures to the render pages of the outputs, and to nobody else. A browser keeps six connections for requests
+ * to one server: with both outputs of three controllers waiting for pictures on them, no key would get through.
+ */
+export function serve(server: Server): void {
+  const door = new WebSocketServer({ noServer: true, maxPayload: 1 });
+  server.on('upgrade', (request, socket, head) => {
+    const output = ADDRESS.exec(request.url ?? '')?.[1];
+    if (!output) return; // the hub answers
+    door.handleUpgrade(request, socket, head, (channel) => {
+      channel.on('error', () => {}); // it closes, too
+      if (isOwnPage(request)) take(channel, output);
+      else channel.close(REFUSED);
+    });
   });
-  response.flushHeaders();
-  const client: Client = { response, output, blocked: false, written: null };
+}
+
+function take(channel: WebSocket, output: string): void {
+  const client: Client = { channel, output, blocked: false, written: null };
   clients.add(client);
-  response.on('close', () => clients.delete(client));
-  response.on('drain', () => {
-    client.blocked = false;
-    offer(client);
-  });
+  channel.on('close', () => clients.delete(client));
   offer(client);
 }
 
-function isOwnPage(request: Request): boolean {
-  return (
-    isDesktopRuntime() &&
-    isFromThisComputer(request) &&
-    request.get('Sec-Fetch-Site') === 'same-origin' &&
-    LOCAL_NAMES.includes(request.hostname)
-  );
-}
+const isOwnPage = (request: IncomingMessage): boolean =>
+  isDesktopRuntime() &&
+  isLoopback(request.socket.remoteAddress) &&
+  // a proxy on this computer speaks for others
+  !request.headers['x-forwarded-for'] &&
+  request.headers.origin !== undefined &&
+  hasNamedThisComputer(callerOf(request));
 
 function offerToAll(): void {
   for (const client of clients) offer(client);
 }
 
 function offer(client: Client): void {
-  if (client.blocked || client.response.writableEnded) return;
+  if (client.blocked) return;
   const isMeant = current?.target === client.output || current?.target === 'both';
   const packet = isMeant ? current!.packet : NO_FRAME;
   if (packet === client.written) return;
   client.written = packet;
-  client.blocked = !client.response.write(packet);
+  client.blocked = true;
+  client.channel.send(packet, (error) => {
+    client.blocked = false;
+    if (!error) offer(client);
+  });
 }

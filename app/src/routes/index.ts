@@ -1,4 +1,3 @@
-import * as browserFrames from '../browser/frames.ts';
 import { ErrorHandler } from '../middleware/ErrorHandler.ts';
 import { strangersInLine } from '../middleware/strangersInLine.ts';
 import { registerAccountRoutes } from './account.ts';
@@ -79,7 +78,6 @@ const AREAS: ((server: ServerContext) => void)[] = [
   registerChatRoutes,
   registerGraphicsUpdate,
   registerShow,
-  ({ app }) => app.get('/api/action-browser/stream/:output', browserFrames.serve),
   registerClearAll,
 ];
 
