@@ -5,10 +5,9 @@ import type { NdiReceiver, ReceivedFrame, ReceivedVideo, ReceiveOptions } from '
 import { clockNow } from '../clock.ts';
 import { AUDIO_FORMAT_FLOAT_32_SEPARATE, BANDWIDTH_HIGHEST, COLOR_FORMAT_BGRX_BGRA, pictureAs } from './formats.ts';
 import { sources } from './registry.ts';
-import { type Description, FrameReader } from './wire.ts';
+import { type Deliver, type Description, FrameReader, type MemoryFor } from './wire.ts';
 
 const RECONNECT_MS = 250;
-const READ_BYTES = 1024 * 1024;
 /** What a caller that doesn't fetch its frames may fall behind: a few pictures, some seconds of sound. */
 const LIMITS = { video: 4, audio: 32 };
 
@@ -25,24 +24,23 @@ export async function receive(options: ReceiveOptions): Promise<NdiReceiver> {
 }
 
 /** Stays with the source: when its process comes back, on whatever port, the frames go on. */
-function listen(source: NdiSource, bandwidth: number, deliver: (description: Description, content: Buffer) => void) {
+export function listen(source: NdiSource, bandwidth: number, deliver: Deliver, memoryFor?: MemoryFor): void {
   const address = sources().find(({ name }) => name === source.name)?.urlAddress ?? source.urlAddress;
-  const again = () => void setTimeout(() => listen(source, bandwidth, deliver), RECONNECT_MS);
+  const again = () => void setTimeout(() => listen(source, bandwidth, deliver, memoryFor), RECONNECT_MS);
   const port = Number(address?.split(':').at(-1));
   if (!port) {
     again();
     return;
   }
-  const reader = new FrameReader(deliver);
-  const buffer = Buffer.allocUnsafeSlow(READ_BYTES);
+  const reader = new FrameReader(deliver, memoryFor);
   const socket: Socket = connect({
     host: '127.0.0.1',
     port,
     onread: {
-      buffer,
+      buffer: () => reader.room(),
       callback: (bytes) => {
         try {
-          reader.take(buffer.subarray(0, bytes));
+          reader.took(bytes);
           return true;
         } catch {
           socket.destroy();

@@ -25,7 +25,11 @@ export function headOf(description: Description, contentBytes: number): Buffer {
   return Buffer.concat([prefix, text]);
 }
 
-/** Puts arriving bytes together into frames; every frame gets memory of its own. */
+export type Deliver = (description: Description, content: Buffer<ArrayBuffer>) => void;
+/** Gives the memory for a frame's bytes. */
+export type MemoryFor = (bytes: number) => Buffer<ArrayBuffer>;
+
+/** Puts arriving bytes together into frames. Unless told otherwise, every frame gets memory of its own. */
 export class FrameReader {
   private part = Buffer.allocUnsafe(PREFIX_BYTES);
   private filled = 0;
@@ -33,16 +37,20 @@ export class FrameReader {
   private description: Description | null = null;
   private stage: 'prefix' | 'description' | 'content' = 'prefix';
 
-  constructor(private readonly deliver: (description: Description, content: Buffer) => void) {}
+  constructor(
+    private readonly deliver: Deliver,
+    private readonly memoryFor: MemoryFor = Buffer.allocUnsafeSlow,
+  ) {}
 
-  take(bytes: Buffer): void {
-    let at = 0;
-    while (at < bytes.length) {
-      const copied = bytes.copy(this.part, this.filled, at);
-      at += copied;
-      this.filled += copied;
-      while (this.filled === this.part.length) this.next();
-    }
+  /** Where the next bytes belong. */
+  room(): Buffer {
+    return this.part.subarray(this.filled);
+  }
+
+  /** So many have come there. */
+  took(bytes: number): void {
+    this.filled += bytes;
+    while (this.filled === this.part.length) this.next();
   }
 
   private next(): void {
@@ -58,7 +66,7 @@ export class FrameReader {
       this.stage = 'description';
     } else if (this.stage === 'description') {
       this.description = JSON.parse(part.toString()) as Description;
-      this.part = Buffer.allocUnsafeSlow(this.contentBytes);
+      this.part = this.memoryFor(this.contentBytes);
       this.stage = 'content';
     } else {
       this.part = Buffer.allocUnsafe(PREFIX_BYTES);
