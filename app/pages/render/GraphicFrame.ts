@@ -6,6 +6,7 @@ import {
   type Placement,
   succeeded,
 } from '../../shared/graphicPage.ts';
+import { tidyUp } from '../shared/tidyUp.ts';
 import { bringLettersFirst } from './formerGraphics.ts';
 import { Patience } from './Patience.ts';
 
@@ -103,6 +104,7 @@ export class GraphicFrame {
       console.warn('[Render] A graphic that is gone:', error);
     }
     this.frame.remove();
+    tidyUp();
   }
 
   /** What went on air later lies in front, also when a page that was loaded again gets to know it first. */

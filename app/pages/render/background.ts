@@ -15,6 +15,13 @@ export async function showBackground(layer: HTMLElement, output: 1 | 2, chosen: 
   if (camera) await showCamera(layer, camera);
 }
 
+/** What is seen of it, in the operator's words. */
+export function shownBackground(): 'Camera' | 'Green' | '' {
+  const layer = document.getElementById('background')!;
+  if (layer.querySelector('video:not(.waiting)')) return 'Camera';
+  return layer.style.background === '' ? '' : 'Green';
+}
+
 /** Nothing until the camera has opened. */
 const streamOf = (video: HTMLVideoElement) => video.srcObject as MediaStream | null;
 

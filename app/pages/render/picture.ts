@@ -1,5 +1,6 @@
 import { PICTURE, type PictureReport, TEST_PICTURE } from '../../shared/protocol.ts';
 import type { RenderAddress } from './address.ts';
+import { shownBackground } from './background.ts';
 
 /** What may stand in the picture beside graphics, in the order in which it covers the rest. */
 const OTHERS: [selector: string, name: string][] = [
@@ -11,8 +12,6 @@ const OTHERS: [selector: string, name: string][] = [
 /** What viewers see of this output. */
 function pictureOf({ output, ndi }: RenderAddress): PictureReport {
   const isThere = (selector: string) => document.querySelector(selector) !== null;
-  const camera = isThere('#background > video:not(.waiting)') && 'Camera';
-  const isGreen = document.getElementById('background')!.style.background !== '';
   return {
     itemId: PICTURE,
     output,
@@ -21,7 +20,7 @@ function pictureOf({ output, ndi }: RenderAddress): PictureReport {
     hasGraphics: ndi && isThere('#graphics > :not(.waiting)'),
     besides: OTHERS.filter(([selector]) => isThere(selector)).map(([, name]) => name),
     awaited: ndi ? awaitedClips() : [],
-    ground: camera || (isGreen ? 'Green' : ''),
+    ground: shownBackground(),
   };
 }
 

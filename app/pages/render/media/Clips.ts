@@ -5,6 +5,7 @@ import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { sleep } from '../../shared/sleep.ts';
 import { steady } from '../../shared/steady.ts';
 import type { RenderAddress } from '../address.ts';
+import { shownBackground } from '../background.ts';
 import { Patience } from '../Patience.ts';
 import { report } from '../report.ts';
 import type { Layer } from './layer.ts';
@@ -133,14 +134,20 @@ export class Clips {
     await left;
     if (!this.isHere(layer)) return true;
     this.layers.delete(itemId);
+    this.placeFilm();
     this.endHitch(itemId);
     return true;
   }
 
-  /** The newest one that fills the picture: of what came before it nothing is seen. */
+  /**
+   * The newest one that fills the picture: of what came before it nothing is seen. While it leaves, that comes to light:
+   * then it is one only with nothing behind it.
+   */
   private get film(): VideoLayer | undefined {
-    const films = [...this.layers.values()].filter((layer) => layer instanceof VideoLayer);
-    return films.findLast(({ fillsPicture }) => fillsPicture);
+    const layers = [...this.layers.values()];
+    const films = layers.filter((layer) => layer instanceof VideoLayer);
+    const isAlone = (layer: Layer) => layer === layers[0] && !shownBackground();
+    return films.findLast((layer) => layer.fillsPicture && (!layer.isLeaving || isAlone(layer)));
   }
 
   private placeFilm(): void {

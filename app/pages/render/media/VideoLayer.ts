@@ -2,6 +2,7 @@ import type { NdiVideoCommand } from '../../../shared/media.ts';
 import { playFrom } from '../../shared/playFrom.ts';
 import { sleep } from '../../shared/sleep.ts';
 import { steady } from '../../shared/steady.ts';
+import { tidyUp } from '../../shared/tidyUp.ts';
 import { report } from '../report.ts';
 import { endAtOutPoint } from './endAtOutPoint.ts';
 import type { Layer } from './layer.ts';
@@ -130,7 +131,7 @@ export class VideoLayer implements Layer {
   get fillsPicture(): boolean {
     const { videoWidth, videoHeight, classList } = this.element;
     const isWhole = videoWidth > 0 && videoWidth * PICTURE.height === videoHeight * PICTURE.width;
-    return isWhole && !classList.contains('waiting') && !this.command.preserveAlpha && !this.isLeaving;
+    return isWhole && !classList.contains('waiting') && !this.command.preserveAlpha;
   }
 
   get isLeaving(): boolean {
@@ -151,6 +152,7 @@ export class VideoLayer implements Layer {
     const release = () => {
       element.removeAttribute('src');
       element.load();
+      tidyUp();
     };
     // the page stands until its decoder has ended, and that takes long just when another clip begins
     if (wasSeen) setTimeout(release, RELEASED_AFTER_MS);

@@ -144,12 +144,21 @@ test('a film that fills the picture looks the same when it lies under the page',
   await page.run(`document.body.style = 'margin: 0; background: none'; document.body.innerHTML =
     '<video src="/whole-film" autoplay muted loop style="position:absolute"></video>' +
     '<div style="position:absolute;width:40px;height:40px;background:rgba(0,0,255,.5)"></div>'; 1`);
-  const look = (bitmap: Bitmap) => [pixel(bitmap, 20, 20), pixel(bitmap, 600, 340)];
-  const before = look(await nextPaint(page, (bitmap) => pixel(bitmap, 600, 340)[2]! > 200));
-
   const film = `document.querySelector('video')`;
+  const look = (bitmap: Bitmap) => [pixel(bitmap, 20, 20), pixel(bitmap, 600, 340)];
+  /** Whole, and halfway out. */
+  const looks = async () => {
+    const whole = look(await page.capture());
+    await page.run(`${film}.style.opacity = '0.5'; 1`);
+    const half = look(await page.capture());
+    await page.run(`${film}.style.opacity = ''; 1`);
+    return [...whole, ...half];
+  };
+  await nextPaint(page, (bitmap) => pixel(bitmap, 600, 340)[2]! > 200);
+  const before = await looks();
+
   assert.equal(await page.run(`${film}.style.visibility = 'hidden'; top.paintUnder(${film})`), true);
-  const after = look(await page.capture());
+  const after = await looks();
   const apart = after.flat().map((value, at) => Math.abs(value - before.flat()[at]!));
   assert.ok(Math.max(...apart) <= 2, `${JSON.stringify(after)} in place of ${JSON.stringify(before)}`);
 

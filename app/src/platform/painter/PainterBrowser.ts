@@ -1,8 +1,9 @@
-import { type Attached, Browser, type BrowserEvents } from '../browser/Browser.ts';
+import { type Attached, Browser, type BrowserEvents, CLEANS_WHEN_ASKED } from '../browser/Browser.ts';
 import { Loudspeaker } from '../browser/Loudspeaker.ts';
 import type { Worker } from '../ProcessMeter.ts';
 
 export const PAINTER_SWITCHES = [
+  CLEANS_WHEN_ASKED,
   '--enable-blink-features=CanvasDrawElement',
   // Moves that the browser would leave to its compositor never reach the picture; the first one ends the page.
   '--disable-blink-features=CompositeClipPathAnimation,CompositeBGColorAnimation',

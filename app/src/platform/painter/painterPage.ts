@@ -94,7 +94,8 @@ function paint() {
   prepareCanvases();
   const image = canvas.captureElementImage(stage);
   const under = pictureOfFilm(); // without a new one, the last one stands
-  worker.postMessage({ image, wanted, hasFilm: film !== null, under }, under ? [image, under] : [image]);
+  const opacity = film ? Number(getComputedStyle(film).opacity) : 0;
+  worker.postMessage({ image, wanted, hasFilm: film !== null, under, opacity }, under ? [image, under] : [image]);
   isWanted = false;
 }
 

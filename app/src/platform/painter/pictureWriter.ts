@@ -62,7 +62,7 @@ async function copy(under) {
   isLate = false;
 }
 
-async function draw({ image, hasFilm, under }) {
+async function draw({ image, hasFilm, under, opacity }) {
   if (under) await takeFilm(under);
   hadFilm = hasFilm && (hadFilm || under !== null);
   if (hasFilm) filmed ??= new ImageData(${width}, ${height});
@@ -71,6 +71,7 @@ async function draw({ image, hasFilm, under }) {
     const rows = Math.min(${strip}, ${height} - top);
     if (hasFilm) ink.putImageData(film, 0, -top);
     else ink.clearRect(0, 0, ${width}, ${strip});
+    if (hasFilm && opacity < 1) fade(opacity);
     ink.drawElementImage(image, 0, -top);
     const frame = new VideoFrame(surface, { timestamp: 0 });
     const target = picture.subarray(top * ${width * 4}, (top + rows) * ${width * 4});
@@ -80,6 +81,13 @@ async function draw({ image, hasFilm, under }) {
     frame.close();
   }
   image.close();
+}
+
+function fade(opacity) {
+  ink.globalCompositeOperation = 'destination-in';
+  ink.fillStyle = 'rgb(0 0 0 / ' + opacity + ')';
+  ink.fillRect(0, 0, ${width}, ${strip});
+  ink.globalCompositeOperation = 'source-over';
 }
 
 async function write() {

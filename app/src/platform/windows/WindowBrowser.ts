@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
-import { type Attached, Browser } from '../browser/Browser.ts';
+import { type Attached, Browser, CLEANS_WHEN_ASKED } from '../browser/Browser.ts';
 import type { DevToolsSession } from '../browser/DevTools.ts';
 import { openExtension } from '../browser/extension.ts';
 import type { Worker } from '../ProcessMeter.ts';
@@ -118,7 +118,7 @@ export class WindowBrowser {
   private async launch(): Promise<Browser> {
     const { desktop, profile, headless } = this.options;
     await removeAbandonedLock(profile);
-    const browser = await Browser.launch({ desktop, profile, headless, switches: QUIET });
+    const browser = await Browser.launch({ desktop, profile, headless, switches: [...QUIET, CLEANS_WHEN_ASKED] });
     try {
       await this.prepare(browser);
     } catch (error) {
