@@ -22,8 +22,6 @@ const PIECE_MS = 200;
 /** Browsers clean up now and then: so long their memory is looked at. */
 const LOOKS = 30;
 const SMALL_MB = 40;
-/** So much gathers in a page of pictures before its browser cleans up. */
-const UNCLEANED_MB = 25;
 
 export async function run([count = '900', minutes = '3', rest = '0.5']: string[]): Promise<Row[]> {
   const folder = mkdtempSync(join(tmpdir(), 'torva-clips-'));
@@ -107,7 +105,7 @@ const grown = (held: Held, settled: Held): Row[] =>
         what: `memory of ${name}`,
         measured: `${size.toFixed(0)} MB`,
         baseline: `${before.toFixed(0)} MB (after the first two minutes)`,
-        target: `at most a fifth more, beside ${UNCLEANED_MB} MB that wait to be cleaned up`,
-        reached: size < before * 1.2 + UNCLEANED_MB,
+        target: 'at most a fifth more',
+        reached: size < before * 1.2,
       };
     });

@@ -8,14 +8,12 @@ import './look/dock.css';
 import '../shared/look/deck.css';
 import '../shared/look/sheets.css';
 import './look/narrow.css';
-import { keepTidy } from '../shared/tidyUp.ts';
 import { App } from './App.tsx';
 import { reportFailures } from './state/failures.ts';
 import { goLive } from './state/live.ts';
 
 reportFailures();
 goLive();
-keepTidy();
 createRoot(document.getElementById('desk')!).render(<App />);
 
 // Makes the page installable; it works the same without. Only secure addresses have service workers.

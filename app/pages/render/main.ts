@@ -10,7 +10,6 @@ import {
 } from '../../shared/protocol.ts';
 import { type HubSocket, openSocket, withoutPictures } from '../shared/socket.ts';
 import { steady } from '../shared/steady.ts';
-import { keepTidy } from '../shared/tidyUp.ts';
 import { readAddress } from './address.ts';
 import { showBackground } from './background.ts';
 import type { GraphicFilm } from './film/GraphicFilm.ts';
@@ -46,7 +45,6 @@ const clips = new Clips(plane('media'), address, {
 const socket = address.headless ? null : connect();
 // Web pages come from the desktop on this computer; from anywhere else they would only be refused.
 const isAtTheDesktop = ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname);
-if (!address.headless) keepTidy();
 if (isAtTheDesktop && !address.headless) showWebPage(plane('graphics'), address.output);
 
 function tellTrouble(row: string, trouble: string, more: Pick<AirTrouble, 'isLate' | 'isOver'> = {}): void {

@@ -44,9 +44,6 @@ const ALWAYS = [
   '--disable-backgrounding-occluded-windows',
 ];
 
-/** For pages that are open for months: they say when the browser cleans up after them. */
-export const CLEANS_WHEN_ASKED = '--js-flags=--expose-gc-as=collectGarbage';
-
 /**
  * Runs the browser once it is told to, and removes its temporary folder after it, even when this process is gone by
  * then. It ends the way the browser did, and lets go of the pipes, so that they close with the browser.

@@ -1,8 +1,12 @@
 import type { Protocol } from 'devtools-protocol';
+import { THOROUGHLY } from '../../../shared/cleaning.ts';
 import type { PageEvents } from '../DesktopPlatform.ts';
 import type { Attached } from './Browser.ts';
 
 const ANSWER_MS = 5000;
+/** Something always gathers in a page, of pictures above all. */
+const CLEAN_UP = `void globalThis.collectGarbage?.(${JSON.stringify(THOROUGHLY)})`;
+const CLEAN_UP_MS = 30_000;
 
 /** Tells the owner what happened to the page. */
 export type Report = <E extends keyof PageEvents>(event: E, ...values: PageEvents[E]) => void;
@@ -32,6 +36,7 @@ export class PageContent {
   /** The browser's own words about a failure stand in place of the page. */
   showsError = false;
   private readonly pulse: NodeJS.Timeout;
+  private readonly cleaning: NodeJS.Timeout;
   private answering = true;
 
   constructor(page: Attached, frameId: string, report: Report) {
@@ -40,6 +45,8 @@ export class PageContent {
     this.report = report;
     this.pulse = setInterval(() => this.feelPulse(), ANSWER_MS);
     this.pulse.unref();
+    this.cleaning = setInterval(() => page.session.tell('Runtime.evaluate', { expression: CLEAN_UP }), CLEAN_UP_MS);
+    this.cleaning.unref();
     this.listen();
   }
 
@@ -75,6 +82,7 @@ export class PageContent {
   /** Nothing is reported after this. */
   end(): void {
     clearInterval(this.pulse);
+    clearInterval(this.cleaning);
     this.loading?.reject(new LoadError('net::ERR_ABORTED', this.url));
     this.loading = null;
   }

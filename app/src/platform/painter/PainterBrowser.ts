@@ -1,4 +1,5 @@
-import { type Attached, Browser, type BrowserEvents, CLEANS_WHEN_ASKED } from '../browser/Browser.ts';
+import { CLEANS_WHEN_ASKED } from '../../../shared/cleaning.ts';
+import { type Attached, Browser, type BrowserEvents } from '../browser/Browser.ts';
 import { Loudspeaker } from '../browser/Loudspeaker.ts';
 import type { Worker } from '../ProcessMeter.ts';
 

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
-import { type Attached, Browser, CLEANS_WHEN_ASKED } from '../browser/Browser.ts';
+import { CLEANS_WHEN_ASKED } from '../../../shared/cleaning.ts';
+import { type Attached, Browser } from '../browser/Browser.ts';
 import type { DevToolsSession } from '../browser/DevTools.ts';
 import { openExtension } from '../browser/extension.ts';
 import type { Worker } from '../ProcessMeter.ts';
