@@ -9,6 +9,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { promisify } from 'node:util';
 import { openSandbox } from '../../../../tests/support/openSandbox.ts';
+import { THOROUGHLY } from '../../../shared/cleaning.ts';
 import type { Bitmap } from '../DesktopPlatform.ts';
 import { HiddenPage } from './HiddenPage.ts';
 import { PainterBrowser } from './PainterBrowser.ts';
@@ -167,6 +168,17 @@ test('a film that fills the picture looks the same when it lies under the page',
   await page.run(`document.body.innerHTML = '<video src="/film" autoplay muted loop></video>'; 1`);
   await nextPaint(page, (bitmap) => pixel(bitmap, 20, 20)[3]! > 0);
   assert.equal(await page.run(`top.paintUnder(${film})`), false, 'a small one is the page’s own');
+  page.destroy();
+});
+
+test('what a page has let go of is gone as soon as it has the browser clean up', async () => {
+  const page = openPage(SIZE);
+  await page.load(`${origin}/inner`);
+  await page.run('globalThis.left = new WeakRef({}); 1');
+  assert.equal(
+    await page.run(`collectGarbage(${JSON.stringify(THOROUGHLY)}).then(() => typeof left.deref())`),
+    'undefined',
+  );
   page.destroy();
 });
 
