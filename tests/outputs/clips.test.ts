@@ -220,6 +220,49 @@ test('a still that is taken out before it has come takes nothing along', async (
   await shown.close();
 });
 
+/** Notes how much was left of each clip in the moment before it was gone. */
+const NOTE_ENDS = `{
+  window.ends = [];
+  const opacity = new Map();
+  const look = () => {
+    for (const [clip, left] of opacity) {
+      if (clip.isConnected) continue;
+      opacity.delete(clip);
+      ends.push(left);
+    }
+    for (const clip of document.querySelectorAll('#media > video:not(.waiting)')) {
+      opacity.set(clip, Number(getComputedStyle(clip).opacity));
+    }
+    requestAnimationFrame(look);
+  };
+  look();
+}`;
+
+test('a clip that is taken out fades whole, also over its own end, and when it is played again meanwhile', async () => {
+  const shown = await browser.newPage();
+  await shown.goto(`${server.url}/1/${renderToken}`);
+  await shown.evaluate(NOTE_ENDS);
+  const tell = (clip: object) =>
+    postJson(`${server.url}/api/update`, { itemId: 'boats', renderTarget: 1, ndiVideo: { connectionId: 1, ...clip } });
+  const clip = { action: 'play', path: join(folder, 'Regatta/boats_夜_take_1.mp4') };
+  await tell({ ...clip, playbackDuration: 3 });
+  await shown.waitForFunction(`document.querySelector('#media > video')?.currentTime > 2.4`);
+  await tell({ action: 'stop' });
+  await shown.waitForFunction('ends.length === 1');
+
+  await tell(clip);
+  await shown.locator('#media > video:not(.waiting)').waitFor();
+  await tell({ action: 'stop' });
+  await shown.waitForFunction(`getComputedStyle(document.querySelector('#media > video')).opacity < 0.9`);
+  await tell(clip);
+  await shown.waitForFunction('ends.length === 2');
+  const ends = (await shown.evaluate('ends')) as number[];
+  assert.ok(Math.max(...ends) < 0.3, `${ends} was left of them`);
+  await shown.locator('#media > video:not(.waiting)').waitFor();
+  await postJson(`${server.url}/api/clear-all`, {});
+  await shown.close();
+});
+
 test('a clip whose damage shows while it is made ready is not waited for', async () => {
   const url = join(server.folder, 'Damaged');
   mkdirSync(url);

@@ -126,15 +126,18 @@ function tellOfPicture(channel: HubSocket): void {
 }
 
 function putBackground(chosen: RenderBackground): void {
-  showBackground(plane('background'), address.output, chosen).catch((error: Error) =>
-    report({
-      level: 'warning',
-      code: 'BACKGROUND_CAMERA_FAILED',
-      title: 'The background camera could not be shown',
-      message: error.message,
-      suggestion: 'Check that the camera is connected and not used by another program.',
-    }),
-  );
+  const shown = showBackground(plane('background'), address.output, chosen);
+  shown
+    .then(() => clips.placeFilm())
+    .catch((error: Error) =>
+      report({
+        level: 'warning',
+        code: 'BACKGROUND_CAMERA_FAILED',
+        title: 'The background camera could not be shown',
+        message: error.message,
+        suggestion: 'Check that the camera is connected and not used by another program.',
+      }),
+    );
 }
 
 interface RenderSettings {

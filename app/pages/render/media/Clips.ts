@@ -45,6 +45,8 @@ interface Listeners {
 export class Clips {
   /** In the order in which they were played. */
   private readonly layers = new Map<string, Layer>();
+  /** They have been taken out, and only fade: their own end, or a new play of the same clip, doesn't cut that short. */
+  private readonly leaving = new WeakSet<Layer>();
   /** Those that may stand still. */
   private readonly standing = new Set<Layer>();
   /** What operators were told of clips, and holds only until those go on or leave. */
@@ -126,16 +128,14 @@ export class Clips {
       if (!this.address.ndi) this.listeners.onMissed();
       return true;
     }
+    this.leaving.add(layer);
     const isCovered = this.isCovered(layer);
     if (isCovered) layer.element.style.visibility = 'hidden';
     const isHeard = layer.element instanceof HTMLMediaElement && !layer.element.muted;
     const left = layer.fadeOut(isCovered && !isHeard ? 0 : ms); // two films would cost twice the work
     this.placeFilm();
     await left;
-    if (!this.isHere(layer)) return true;
-    this.layers.delete(itemId);
-    this.placeFilm();
-    this.endHitch(itemId);
+    if (this.isHere(layer)) this.forget(itemId);
     return true;
   }
 
@@ -146,11 +146,13 @@ export class Clips {
   private get film(): VideoLayer | undefined {
     const layers = [...this.layers.values()];
     const films = layers.filter((layer) => layer instanceof VideoLayer);
-    const isAlone = (layer: Layer) => layer === layers[0] && !shownBackground();
-    return films.findLast((layer) => layer.fillsPicture && (!layer.isLeaving || isAlone(layer)));
+    const isAlone = (layer: Layer) =>
+      layer === layers[0] && layer.element.style.visibility !== 'hidden' && !shownBackground();
+    return films.findLast((layer) => layer.fillsPicture && (!this.leaving.has(layer) || isAlone(layer)));
   }
 
-  private placeFilm(): void {
+  /** Also when something else behind the clips has changed. */
+  placeFilm(): void {
     paintUnder(this.film?.element ?? null);
   }
 
@@ -185,9 +187,21 @@ export class Clips {
 
   private remove(itemId: string): void {
     this.layers.get(itemId)?.remove();
+    this.forget(itemId);
+  }
+
+  private forget(itemId: string): void {
     this.layers.delete(itemId);
     this.placeFilm();
     this.endHitch(itemId);
+  }
+
+  /** For the same clip anew. */
+  private makeWay(itemId: string): void {
+    const before = this.layers.get(itemId);
+    if (before && this.leaving.has(before)) delete before.element.dataset.clip;
+    else before?.remove();
+    this.forget(itemId);
   }
 
   private isHere = (layer: Layer) => this.layers.get(layer.id) === layer;
@@ -199,7 +213,7 @@ export class Clips {
   private prepare(command: NdiVideoCommand, itemId: string): void {
     // A controller tells its pictures again and again what is on air.
     if (this.address.preview && this.layers.get(itemId)?.command.path === command.path) return;
-    this.remove(itemId);
+    this.makeWay(itemId);
     const layer = this.layerFor(command, itemId);
     this.layers.set(itemId, layer);
     this.plane.append(layer.element);
@@ -219,7 +233,10 @@ export class Clips {
   }
 
   private layerFor(command: NdiVideoCommand, itemId: string, after?: VideoLayer): Layer {
-    const layer = this.newLayer(command, itemId, after);
+    const end = () => {
+      if (!this.leaving.has(layer)) this.end(itemId);
+    };
+    const layer: Layer = this.newLayer(command, itemId, end, after);
     // what is only heard at the desktop itself never ends what is on air
     if (layer instanceof SoundLayer && this.address.ndi) return layer;
     layer.element.dataset.clip = layer.id;
@@ -228,10 +245,9 @@ export class Clips {
     return layer;
   }
 
-  private newLayer(command: NdiVideoCommand, itemId: string, after?: VideoLayer): Layer {
+  private newLayer(command: NdiVideoCommand, itemId: string, onEnded: () => void, after?: VideoLayer): Layer {
     if (this.address.preview) return new PictureLayer(itemId, command);
     const address = this.streamOf(command);
-    const onEnded = () => this.end(itemId);
     const options = { isSentByEngine: this.address.ndi, onEnded };
     if (isStill(command)) return new StillLayer(itemId, command, address, onEnded);
     if (!isSeen(command)) return new SoundLayer(itemId, command, address, options);
@@ -284,7 +300,7 @@ export class Clips {
     await sleep(RETURN_MS);
     const patience = new Patience(LONGEST_RETURN_MS);
     const hasBegun = await patience.waitFor(next.start(), 'No pictures came').catch(() => false);
-    const isWanted = this.isHere(layer) && !layer.isLeaving;
+    const isWanted = this.isHere(layer) && !this.leaving.has(layer);
     if (hasBegun && isWanted) {
       countAnew(layer);
       Object.assign(next.command, layer.command); // it may have been muted meanwhile

@@ -134,10 +134,6 @@ export class VideoLayer implements Layer {
     return isWhole && !classList.contains('waiting') && !this.command.preserveAlpha;
   }
 
-  get isLeaving(): boolean {
-    return this.leaving !== undefined;
-  }
-
   /** Sound and picture go together; a second call joins the first. */
   fadeOut(ms: number): Promise<void> {
     this.leaving ??= this.fade(ms).then(() => this.remove());

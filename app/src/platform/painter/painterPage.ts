@@ -38,8 +38,10 @@ let isLate = false;
 // A page would have Chromium take 16 MB of new memory for every picture of a film. So one that fills the picture is hidden
 // in its page, and lies here under all that the page shows.
 let film = null;
+let isNew = false;
 globalThis.paintUnder = (video) => {
   film = video;
+  isNew = true;
   const picture = pictureOfFilm();
   if (!picture) film = null;
   picture?.close();
@@ -95,7 +97,8 @@ function paint() {
   const image = canvas.captureElementImage(stage);
   const under = pictureOfFilm(); // without a new one, the last one stands
   const opacity = film ? Number(getComputedStyle(film).opacity) : 0;
-  worker.postMessage({ image, wanted, hasFilm: film !== null, under, opacity }, under ? [image, under] : [image]);
+  worker.postMessage({ image, wanted, hasFilm: film !== null, isNew, under, opacity }, under ? [image, under] : [image]);
+  isNew = false;
   isWanted = false;
 }
 

@@ -62,7 +62,8 @@ async function copy(under) {
   isLate = false;
 }
 
-async function draw({ image, hasFilm, under, opacity }) {
+async function draw({ image, hasFilm, isNew, under, opacity }) {
+  if (isNew) hadFilm = false;
   if (under) await takeFilm(under);
   hadFilm = hasFilm && (hadFilm || under !== null);
   if (hasFilm) filmed ??= new ImageData(${width}, ${height});
