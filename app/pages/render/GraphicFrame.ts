@@ -65,8 +65,8 @@ export class GraphicFrame {
     await this.ready;
   }
 
-  /** Plays the graphic once it is ready and the row's former one has left. */
-  async play(free: Promise<void>, aired: () => Aired): Promise<void> {
+  /** Plays the graphic once it is ready and the row's former one has left. One that viewers know already just stands. */
+  async play(free: Promise<void>, aired: () => Aired, isKnown: boolean): Promise<void> {
     const graphic = await this.loaded;
     if (graphic.aired && !this.isFilmed) graphic.aired = aired;
     await free;
@@ -75,7 +75,8 @@ export class GraphicFrame {
     this.isSeen = true;
     this.frame.className = '';
     try {
-      succeeded(await graphic.playAction({}));
+      // one that doesn't ask how long it has been on air may only move on from its beginning
+      succeeded(await graphic.playAction({ skipAnimation: isKnown && graphic.aired !== undefined }));
     } catch (error) {
       // The graphic stands: only its way in was cut short, by a change.
       if ((error as Error).name !== 'AbortError') throw error;

@@ -10,6 +10,8 @@ import { report } from './report.ts';
 import { pagesOf } from './templatePages.ts';
 
 const LONGEST_WAY_OUT_MS = 2000;
+/** No command arrives later than that: what has been on air for longer was seen to come in. */
+const LATEST_MS = 5000;
 
 interface Entry {
   template: string;
@@ -58,7 +60,8 @@ export class Stage {
     entry.frame.lieAt(since);
     if (played) return;
     const aired = () => ({ airedFor: steady() - since, formerValues: entry.told.formerValues ?? {} });
-    entry.frame.play(this.whenRowIsFree(itemId), aired).catch((error) => this.fail(itemId, entry, error));
+    const hasComeIn = airedFor > LATEST_MS;
+    entry.frame.play(this.whenRowIsFree(itemId), aired, hasComeIn).catch((error) => this.fail(itemId, entry, error));
   }
 
   /** What is on air, for controllers that come later. */

@@ -29,6 +29,7 @@ export class NdiOutput {
 
   window: PaintedPage | null = null;
   restartTimer?: NodeJS.Timeout;
+  windowOpenedAt = Number.NEGATIVE_INFINITY;
   active = false;
   renderReady = false;
   responsive = true;

@@ -4,6 +4,10 @@ import { letGo } from './heldPictures.ts';
 
 const oneDecimal = (value: number) => Math.round(value * 10) / 10;
 
+/** All bytes are like the first eight, and those are zero. */
+const isEmpty = (frame: Buffer) =>
+  frame.readBigUInt64LE(0) === 0n && frame.subarray(8).equals(frame.subarray(0, frame.length - 8));
+
 /** What an output's page painted last, and what it costs to take that over. */
 export class LatestPicture {
   /** Premultiplied BGRA as painted: replaced by every paint, never written into. */
@@ -18,9 +22,23 @@ export class LatestPicture {
   /** Smoothed. */
   workMs = 0;
   private sentVersion = 0;
+  private standsUntil = 0;
 
   get isSent(): boolean {
     return this.sentVersion === this.version;
+  }
+
+  /** For a page that is loaded anew: until it shows again what is on air, viewers go on seeing that. */
+  stand(milliseconds: number): void {
+    if (this.isThere) this.standsUntil = clockNow() + milliseconds;
+  }
+
+  /** An empty one, while the one before stands. */
+  isTooEarly(frame: Buffer): boolean {
+    if (clockNow() >= this.standsUntil) return false;
+    if (isEmpty(frame)) return true;
+    this.standsUntil = 0;
+    return false;
   }
 
   replace(frame: Buffer): void {

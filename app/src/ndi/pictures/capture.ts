@@ -10,6 +10,10 @@ const SIZE_MISMATCH = 'NDI_BITMAP_SIZE_MISMATCH';
 
 /** A painted bitmap becomes the output's newest frame, as it is: nothing here copies it. */
 export function capturePaint(core: EngineCore, output: NdiOutput, bitmap: Bitmap): void {
+  if (output.picture.isTooEarly(bitmap.bgra)) {
+    bitmap.giveBack?.();
+    return;
+  }
   const begun = performance.now();
   try {
     const fits = bitmap.width === output.width && bitmap.height === output.height;

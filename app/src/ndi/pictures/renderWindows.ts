@@ -1,5 +1,6 @@
 import type { PaintedPage } from '../../platform/DesktopPlatform.ts';
 import { codeOf, messageOf, ServiceError } from '../../utils/errors.ts';
+import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import { areaOf } from '../outputIds.ts';
 import type { NdiOutput } from '../outputs.ts';
@@ -8,7 +9,11 @@ import { capturePaint } from './capture.ts';
 import { applyCaptureFrameRate } from './pacing.ts';
 import { readPageLine } from './pageDiagnostics.ts';
 
-const RESTART_DELAY_MS = 1000;
+/** A page that has worked for so long is opened again at once; one that fails soon may fail again. */
+const WORKING_MS = 10_000;
+const RESTART_DELAY_MS = { afterWork: 200, afterFailure: 1000 };
+/** By then a page that has loaded shows what is on air. */
+const SHOWING_MS = 1500;
 
 /** Opens the page of an output out of sight, and waits until it has loaded. */
 export async function createRenderWindow(core: EngineCore, output: NdiOutput): Promise<void> {
@@ -22,6 +27,8 @@ export async function createRenderWindow(core: EngineCore, output: NdiOutput): P
     cameraOrigins: [new URL(originFor(core, output)).origin],
   });
   output.window = page;
+  output.windowOpenedAt = clockNow();
+  output.picture.stand(Number.POSITIVE_INFINITY);
   output.renderReady = false;
   output.responsive = true;
   applyCaptureFrameRate(core, output, true);
@@ -113,6 +120,7 @@ function renderUrl(core: EngineCore, output: NdiOutput): string {
 }
 
 function pageLoaded(core: EngineCore, output: NdiOutput): void {
+  output.picture.stand(SHOWING_MS);
   output.renderReady = true;
   core.clearOutputError(output);
   applyTestPatternToRender(core, output);
@@ -127,17 +135,21 @@ export function applyTestPatternToRender(core: EngineCore, output: NdiOutput): v
   });
 }
 
-/** A page that failed is opened again after a second, for as long as it takes. */
+/** A page that failed is opened again, for as long as it takes. */
 function scheduleRestart(core: EngineCore, output: NdiOutput): void {
   if (!output.active || core.stopping || output.restartTimer) return;
-  output.restartTimer = setTimeout(async () => {
-    output.restartTimer = undefined;
-    try {
-      await createRenderWindow(core, output);
-    } catch (error) {
-      windowFailed(core, output, error, 'NDI_RENDER_RESTART_FAILED');
-    }
-  }, RESTART_DELAY_MS).unref();
+  const hasWorked = clockNow() - output.windowOpenedAt > WORKING_MS;
+  output.restartTimer = setTimeout(
+    async () => {
+      output.restartTimer = undefined;
+      try {
+        await createRenderWindow(core, output);
+      } catch (error) {
+        windowFailed(core, output, error, 'NDI_RENDER_RESTART_FAILED');
+      }
+    },
+    RESTART_DELAY_MS[hasWorked ? 'afterWork' : 'afterFailure'],
+  ).unref();
 }
 
 /** The platform names the address that failed. It holds the account's token, which belongs in no log. */
