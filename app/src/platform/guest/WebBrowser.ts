@@ -118,6 +118,8 @@ export class WebBrowser implements GuestBrowser {
       flatten: true,
       filter,
     });
+    // With its last window the browser forgets who has signed in: so this one stays.
+    session.tell('Target.createTarget', { url: 'about:blank', newWindow: true, width: 1, height: 1 });
     return browser;
   }
 }

@@ -121,6 +121,8 @@ test('who signs in on a page is known on the next one, until the browser is clos
   };
   await isKnown();
   first.destroy();
+  await pause(300); // by then no page is left
+  await isKnown();
 
   const leavesBeforeItsFirstPicture = async (leave: (page: GuestPage) => void) => {
     const hasty = browser.openPage({ width: 640, height: 360, onNavigate: () => true });
