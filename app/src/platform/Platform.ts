@@ -48,6 +48,8 @@ export class Platform implements DesktopPlatform {
   private readonly screen: WindowBrowser;
   private readonly neighbours: Neighbours;
   private readonly open = new Set<BrowserWindow>();
+  /** The latest try to give each window another browser. */
+  private readonly returning = new WeakMap<BrowserWindow, NodeJS.Timeout>();
   private readonly painted = new Set<HiddenPage>();
   private readonly guests: GuestBrowser[] = [];
   private readonly helpers = new Map<ChildProcess, string>();
@@ -146,10 +148,16 @@ export class Platform implements DesktopPlatform {
     for (const window of this.open) this.reopen(window);
   }
 
+  /** A later try takes the place of one that is under way: both would open a window. */
   private reopen(window: BrowserWindow): void {
-    setTimeout(() => {
-      if (!window.destroyed) window.reopen().catch(() => this.reopen(window));
+    clearTimeout(this.returning.get(window));
+    const latest = setTimeout(async () => {
+      if (window.destroyed) return;
+      await window.reopen().catch(() => {
+        if (this.returning.get(window) === latest) this.reopen(window);
+      });
     }, REOPEN_MS);
+    this.returning.set(window, latest);
   }
 
   private async processMetrics(): Promise<ProcessMetrics[]> {

@@ -50,7 +50,10 @@ export class PictureWriter {
   static async create(outputs: string[], slotBytes: number): Promise<PictureWriter> {
     const folder = await mkdtemp(join(memoryFolder(), 'torva-pictures-'));
     const path = join(folder, 'pictures');
-    const file = await open(path, 'wx+', 0o600);
+    const file = await open(path, 'wx+', 0o600).catch(async (error) => {
+      await rm(folder, { recursive: true, force: true });
+      throw error;
+    });
     return new PictureWriter(folder, file, { path, slotBytes, outputs });
   }
 

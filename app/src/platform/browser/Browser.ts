@@ -155,7 +155,11 @@ export class Browser extends EventEmitter<BrowserEvents> {
     if (memoryFolder() !== SHARED_MEMORY) all.push('--disable-dev-shm-usage');
     if (headless) all.push('--headless=new', '--hide-scrollbars');
     if (process.getuid?.() === 0) all.push('--no-sandbox', '--test-type'); // no sandbox for root, and no word about it
-    const browser = new Browser(await start(program, all, { temporary, givesWay, when }), profile, temporary);
+    const child = await start(program, all, { temporary, givesWay, when }).catch(async (error) => {
+      await removeFolder(temporary);
+      throw error;
+    });
+    const browser = new Browser(child, profile, temporary);
     const late = setTimeout(() => browser.kill(), LAUNCH_MS);
     await browser.session
       .send('Target.setDiscoverTargets', { discover: true })

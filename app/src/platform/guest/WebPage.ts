@@ -44,7 +44,8 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
   ) {
     super();
     this.opened = this.open();
-    this.opened.catch(() => {}); // whoever loads a page is told
+    // whoever loads a page is told; it can't be loaded again
+    this.opened.catch(() => this.loseBrowser());
     this.on('loaded', () => {
       if (this.url) this.loadedAt = Math.min(this.loadedAt, performance.now()); // else it was the empty page
     });
@@ -134,9 +135,7 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
 
   private async furnish({ session, targetId }: Attached): Promise<void> {
     const { width, height } = this.options;
-    session.once('detached', () => {
-      if (!this.destroyed) this.emit('browser-gone');
-    });
+    session.once('detached', () => this.loseBrowser());
     session.on('Fetch.requestPaused', (request) => this.decide(session, targetId, request));
     session.on('Page.javascriptDialogOpening', () => session.tell('Page.handleJavaScriptDialog', { accept: false }));
     session.on('Page.frameNavigated', ({ frame }) => {
@@ -155,6 +154,10 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
       session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
       session.send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false }),
     ]);
+  }
+
+  private loseBrowser(): void {
+    if (!this.destroyed) this.emit('browser-gone');
   }
 
   private decide(

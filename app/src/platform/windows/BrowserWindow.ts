@@ -41,6 +41,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
   private hasFocus = false;
   private placed = false;
   private capturing: string[] = [];
+  /** Its page, until the new browser shows it: that one may die, too. */
+  private comesBackTo: string | undefined;
   /** Set while a new window still has the empty page, which nobody needs to hear of. */
   private blankLoaded: (() => void) | undefined;
 
@@ -133,13 +135,15 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
 
   /** After the browser is gone: the same window with the same page in a new one. */
   async reopen(): Promise<void> {
-    const url = this.url;
+    this.comesBackTo ??= this.url;
+    const url = this.comesBackTo;
     this.content?.end();
     this.placed = false;
     this.opened = this.open();
     await this.opened;
     await this.allowMediaCapture(this.capturing);
     if (url) await this.load(url);
+    this.comesBackTo = undefined;
   }
 
   takeNote({ event, windowId }: WindowNote): void {

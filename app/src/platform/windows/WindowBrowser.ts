@@ -6,7 +6,7 @@ import { type Attached, Browser } from '../browser/Browser.ts';
 import type { DevToolsSession } from '../browser/DevTools.ts';
 import { openExtension } from '../browser/extension.ts';
 import type { Worker } from '../ProcessMeter.ts';
-import { removeAbandonedLock } from './profileLock.ts';
+import { freeProfile } from './profileLock.ts';
 
 /** Nothing of the browser itself comes between the operator and the desktop. */
 const QUIET = ['--disable-save-password-bubble', '--hide-crash-restore-bubble'];
@@ -118,7 +118,7 @@ export class WindowBrowser {
 
   private async launch(): Promise<Browser> {
     const { desktop, profile, headless } = this.options;
-    await removeAbandonedLock(profile);
+    await freeProfile(profile);
     const browser = await Browser.launch({ desktop, profile, headless, switches: [...QUIET, CLEANS_WHEN_ASKED] });
     try {
       await this.prepare(browser);
