@@ -401,7 +401,7 @@ test('once a timeline was started, “Next” is the row behind it, also when it
   const playlist = [
     { ...talk, id: 1, f0: 'First guest', startOffset: 0 },
     { ...talk, id: 2, f0: 'Second guest', startOffset: 1 },
-    { ...common, id: 3, f0: 'Host' },
+    { ...common, id: 3, f0: 'Host', duration: 0 },
   ];
   await postJson(`${server.url}/api/playlist/import`, { playlist });
   const page = await browser.newPage();
@@ -410,9 +410,11 @@ test('once a timeline was started, “Next” is the row behind it, also when it
   await pressKey(page, 'F1');
   await page.locator('.run .done').nth(1).waitFor();
   await page.locator('.run .rolling').waitFor({ state: 'detached' });
+  await page.getByLabel('Output 1', { exact: true }).getByText('Clear').waitFor();
   await page.getByRole('button', { name: 'F3 Next 3 Host on 1' }).waitFor();
-  await page.keyboard.press('F3');
+  await pressKey(page, 'F3');
   await page.locator('.run .air').getByText('Host').waitFor();
+  await postJson(`${server.url}/api/clear-all`, {});
   await page.close();
 });
 

@@ -106,9 +106,14 @@ const scheduling = (page: Page) => {
   };
   const opening = async () => {
     await booking();
-    const keys = form.getByRole('button', { name: /^Open/ });
-    const key = keys.nth(chance(await keys.count()));
-    await answered(page, /playlist.open$/, () => key.click());
+    const keys = form.getByRole('button', { name: /^Open/, disabled: false });
+    await keys
+      .first()
+      .waitFor({ timeout: 1000 })
+      .catch(() => {});
+    const count = await keys.count();
+    if (!count) return; // its rundown is empty
+    await answered(page, /playlist.open$/, () => keys.nth(chance(count)).click());
   };
   return [renaming, exchanging, opening, opening];
 };
