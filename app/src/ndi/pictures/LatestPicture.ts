@@ -29,8 +29,13 @@ export class LatestPicture {
   }
 
   /** For a page that is loaded anew: until it shows again what is on air, viewers go on seeing that. */
-  stand(milliseconds: number): void {
-    if (this.isThere) this.standsUntil = clockNow() + milliseconds;
+  stand(): void {
+    if (this.isThere) this.standsUntil = Number.POSITIVE_INFINITY;
+  }
+
+  /** Changes nothing once there was a newer one: what is taken out then goes at once. */
+  standAtMost(milliseconds: number): void {
+    this.standsUntil = Math.min(this.standsUntil, clockNow() + milliseconds);
   }
 
   /** An empty one, while the one before stands. */

@@ -28,7 +28,7 @@ export async function createRenderWindow(core: EngineCore, output: NdiOutput): P
   });
   output.window = page;
   output.windowOpenedAt = clockNow();
-  output.picture.stand(Number.POSITIVE_INFINITY);
+  output.picture.stand();
   output.renderReady = false;
   output.responsive = true;
   applyCaptureFrameRate(core, output, true);
@@ -120,7 +120,7 @@ function renderUrl(core: EngineCore, output: NdiOutput): string {
 }
 
 function pageLoaded(core: EngineCore, output: NdiOutput): void {
-  output.picture.stand(SHOWING_MS);
+  output.picture.standAtMost(SHOWING_MS);
   output.renderReady = true;
   core.clearOutputError(output);
   applyTestPatternToRender(core, output);
